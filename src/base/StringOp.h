@@ -37,7 +37,7 @@ void StringOp_LRStrip(TextOut text);
 std::string_view StringOp_Stripped(std::string_view text); // the same at both ends, as a view
 void StringOp_CenterStr(TextOut text, std::size_t width);
 
-// A word ends at white space; one in double quotes ends at the closing quote.
+// A word ends at white space, if a blank is to come; one in double quotes ends at the closing quote.
 std::string_view StringOp_NextWord(std::string_view& text);
 std::string_view StringOp_LastWord(std::string_view& text); // with the separator in front of it, if any
 std::string_view StringOp_NextToken(std::string_view& text, char separator); // up to an unescaped one

@@ -7,6 +7,7 @@
 #include <concepts>
 #include <cstddef>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -69,10 +70,11 @@ public:
     TextOut(std::string& text) : string_(&text) {}
     TextOut(void* field, std::size_t size) : field_(static_cast<char*>(field)), size_(size) {}
 
-    // The old text, for operations that change it.
+    // The old text, for operations that change it; bytes() to change it in place.
     std::string_view view() const {
         return UpToNul(string_ ? std::string_view(*string_) : std::string_view(field_, size_));
     }
+    std::span<char> bytes() const { return {string_ ? string_->data() : field_, view().size()}; }
     std::size_t capacity() const { return string_ ? npos : size_; }
 
     // Both tell whether all of it fitted. The text may be part of the old one.

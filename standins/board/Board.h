@@ -1,0 +1,68 @@
+// The board behind its address space: command FIFOs in registers, tables and buffers in memory.
+#pragma once
+
+#include "board/EmulatedBoard.h"
+#include "board/Faults.h"
+#include "machine/Machine.h"
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <map>
+
+class Board {
+public:
+    // Throws std::runtime_error when the record cannot be opened.
+    explicit Board(const MachineSettings& settings);
+    ~Board();
+    Board(const Board&) = delete;
+    Board& operator=(const Board&) = delete;
+
+    // One transfer: the bytes moved, or -1 with errno set.
+    long read(std::uint64_t address, void* data, std::size_t size);
+    long write(std::uint64_t address, const void* data, std::size_t size);
+
+    void add(const Fault& fault);
+    std::size_t takeCommands(EmulatedBoardCommand* commands, std::size_t capacity);
+    std::uint64_t countTransfers(std::size_t size) const;
+
+    // By how much the wall clock was stepped.
+    std::int64_t clockOffset() const { return clockOffsetSeconds; }
+
+private:
+    using Words = std::array<std::uint32_t, 8>;
+
+    struct Fifo {
+        std::deque<Words> input, output;
+        std::uint32_t lastNumber;
+        // By our own time
+        std::chrono::steady_clock::time_point heldUntil{}, fullUntil{};
+        bool delayCounted = false; // the first command that waits has had its chance to be delayed
+        std::uint32_t inputStrobe = 0, outputStrobe = 0;
+    };
+
+    std::uint8_t* memoryAt(std::uint64_t address, std::size_t size);
+    long faultyTransfer(Fault::Transfer transfer, std::size_t size);
+    void refreshStats();
+    void writeRegister(std::uint64_t address, const std::uint32_t* words);
+    void work();
+    void workOff(bool priority);
+    Result execute(bool priority, const Words& command, Words& answer);
+    Result executePlot(bool priority, const Words& command, Words& answer);
+    Result executeDrive(std::int64_t drive, const Words& command, Words& answer);
+    void noteDebug(const Words& command, Result result);
+    void fillStatusTable();
+
+    const MachineClock clock;
+    Machine machine;
+    Faults faults;
+    std::int64_t clockOffsetSeconds = 0;
+    std::array<Fifo, 2> fifos; // normal, priority
+    std::array<std::uint32_t, 0x240 / 4> registers{};
+    std::uint8_t* tables;
+    std::uint32_t lcdMode = 0, lcdQueries = 0;
+    std::array<std::uint32_t, 6> statusLine{};
+    std::uint32_t debugEntries = 0, bootStatus = 0;
+    std::deque<EmulatedBoardCommand> commands;
+    std::map<std::size_t, std::uint64_t> transfers; // by their size
+};

@@ -1,0 +1,248 @@
+// The calls of the C library that this library takes over. For the board's device files they are
+// answered by the board; everything else goes on to the kernel.
+#include "board/Board.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <memory>
+#include <string_view>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+#include <utility>
+
+#define TAKEN_OVER extern "C" __attribute__((visibility("default")))
+
+namespace {
+
+constexpr std::string_view devicePrefix = "/dev/xdma0_";
+constexpr int largestDescriptor = 4096;
+
+// Position of each of the board's descriptors; other descriptors have -1 (stored as 0, by adding 1).
+std::atomic<std::int64_t> positions[largestDescriptor];
+
+// Lives until the process is gone: other parts may use the board while they are torn down.
+Board* board;
+std::atomic<std::int64_t> clockOffset;
+
+// The C library's clock, which needs no system call. Looked up when there is a board: a sanitizer reads
+// the clock before anything can be looked up.
+using ClockFunction = int (*)(clockid_t, struct timespec*);
+std::atomic<ClockFunction> nextClock;
+
+const char* setting(const char* name) {
+    const char* value = std::getenv((std::string("EMULATED_BOARD_") + name).c_str());
+    return value == nullptr ? "" : value;
+}
+
+bool addFaults(std::string_view list) {
+    while (!list.empty()) {
+        const std::size_t end = std::min(list.find(' '), list.size());
+        if (end > 0) {
+            const auto fault = Fault::parse(list.substr(0, end));
+            if (!fault) return false;
+            board->add(*fault);
+        }
+        list.remove_prefix(std::min(end + 1, list.size()));
+    }
+    return true;
+}
+
+// The board, switched on at its first use. Null when its settings are wrong: then there is no board.
+Board* theBoard() {
+    static bool failed;
+    if (board != nullptr || failed) return board;
+    failed = true;
+    nextClock = reinterpret_cast<ClockFunction>(dlsym(RTLD_NEXT, "clock_gettime"));
+    MachineSettings settings;
+    std::string problem;
+    constexpr const char* names[][2] = {{"RECORD", "record"},
+                                        {"SPEED", "speed"},
+                                        {"RPM", "rpm"},
+                                        {"BUFFERS", "buffers"},
+                                        {"PATIENT", "patient"}};
+    for (const auto& [variable, name] : names)
+        if (const char* value = setting(variable); *value != 0 && problem.empty())
+            problem = settings.set(name, value);
+    try {
+        if (problem.empty()) {
+            board = new Board(settings);
+            if (!addFaults(setting("FAULTS"))) problem = "EMULATED_BOARD_FAULTS cannot be read";
+        }
+    } catch (const std::exception& error) {
+        problem = error.what();
+    }
+    if (!problem.empty()) {
+        std::fprintf(stderr, "emulated board: %s\n", problem.c_str());
+        board = nullptr;
+        return nullptr;
+    }
+    failed = false;
+    return board;
+}
+
+enum class Device { None, Missing, Locked, Present };
+
+Device deviceAt(const char* path) {
+    std::string_view name = path == nullptr ? "" : path;
+    if (!name.starts_with(devicePrefix)) return Device::None;
+    name.remove_prefix(devicePrefix.size());
+    std::string_view existing = setting("DEVICES");
+    if (existing.empty()) existing = "c2h_0 h2c_0";
+    while (!existing.empty()) {
+        const std::size_t end = std::min(existing.find(' '), existing.size());
+        std::string_view device = existing.substr(0, end);
+        existing.remove_prefix(std::min(end + 1, existing.size()));
+        const bool locked = device.ends_with('!');
+        device.remove_suffix(locked ? 1 : 0);
+        if (device == name)
+            return theBoard() == nullptr ? Device::Missing : locked ? Device::Locked : Device::Present;
+    }
+    return Device::Missing;
+}
+
+bool isBoard(int file) {
+    return file >= 0 && file < largestDescriptor && positions[file].load(std::memory_order_relaxed) != 0;
+}
+
+int openFile(const char* path, int flags, mode_t mode) {
+    const Device device = deviceAt(path);
+    if (device == Device::None) return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+    if (device != Device::Present) {
+        errno = device == Device::Locked ? EACCES : ENOENT;
+        return -1;
+    }
+    const auto file = static_cast<int>(syscall(SYS_openat, AT_FDCWD, "/dev/null", O_RDWR | O_CLOEXEC, 0));
+    if (file >= largestDescriptor) {
+        syscall(SYS_close, file);
+        errno = EMFILE;
+        return -1;
+    }
+    if (file >= 0) positions[file] = 1;
+    return file;
+}
+
+int statFile(const char* path, struct stat* status) {
+    const Device device = deviceAt(path);
+    if (device == Device::Missing) {
+        errno = ENOENT;
+        return -1;
+    }
+    return static_cast<int>(
+        syscall(SYS_newfstatat, AT_FDCWD, device == Device::None ? path : "/dev/null", status, 0));
+}
+
+off_t seekFile(int file, off_t offset, int origin) {
+    if (!isBoard(file)) return syscall(SYS_lseek, file, offset, origin);
+    const std::int64_t position = (origin == SEEK_CUR ? positions[file] - 1 : 0) + offset;
+    if (origin == SEEK_END || position < 0) {
+        errno = EINVAL;
+        return -1;
+    }
+    positions[file] = position + 1;
+    return position;
+}
+
+ssize_t readFile(int file, void* data, std::size_t size) {
+    if (!isBoard(file)) return syscall(SYS_read, file, data, size);
+    return board->read(static_cast<std::uint64_t>(positions[file] - 1), data, size);
+}
+
+mode_t modeOf(int flags, va_list arguments) {
+    return (flags & (O_CREAT | O_TMPFILE)) != 0 ? va_arg(arguments, mode_t) : 0;
+}
+
+} // namespace
+
+TAKEN_OVER int open(const char* path, int flags, ...) {
+    va_list arguments;
+    va_start(arguments, flags);
+    const mode_t mode = modeOf(flags, arguments);
+    va_end(arguments);
+    return openFile(path, flags, mode);
+}
+
+TAKEN_OVER int open64(const char* path, int flags, ...) {
+    va_list arguments;
+    va_start(arguments, flags);
+    const mode_t mode = modeOf(flags, arguments);
+    va_end(arguments);
+    return openFile(path, flags, mode);
+}
+
+TAKEN_OVER int __open_2(const char* path, int flags) {
+    return openFile(path, flags, 0);
+}
+TAKEN_OVER int __open64_2(const char* path, int flags) {
+    return openFile(path, flags, 0);
+}
+
+TAKEN_OVER int stat(const char* path, struct stat* status) noexcept {
+    return statFile(path, status);
+}
+TAKEN_OVER int stat64(const char* path, struct stat64* status) noexcept {
+    return statFile(path, reinterpret_cast<struct stat*>(status));
+}
+
+TAKEN_OVER off_t lseek(int file, off_t offset, int origin) noexcept {
+    return seekFile(file, offset, origin);
+}
+TAKEN_OVER off64_t lseek64(int file, off64_t offset, int origin) noexcept {
+    return seekFile(file, offset, origin);
+}
+
+TAKEN_OVER ssize_t read(int file, void* data, std::size_t size) {
+    return readFile(file, data, size);
+}
+TAKEN_OVER ssize_t __read_chk(int file, void* data, std::size_t size, std::size_t capacity) {
+    if (size > capacity) std::abort();
+    return readFile(file, data, size);
+}
+
+TAKEN_OVER ssize_t write(int file, const void* data, std::size_t size) {
+    if (!isBoard(file)) return syscall(SYS_write, file, data, size);
+    const ssize_t moved = board->write(static_cast<std::uint64_t>(positions[file] - 1), data, size);
+    clockOffset = board->clockOffset();
+    return moved;
+}
+
+TAKEN_OVER int close(int file) {
+    if (isBoard(file)) positions[file] = 0;
+    return static_cast<int>(syscall(SYS_close, file));
+}
+
+// The clock that can be stepped.
+TAKEN_OVER int clock_gettime(clockid_t clock, struct timespec* time) noexcept {
+    const ClockFunction next = nextClock.load(std::memory_order_relaxed);
+    const int result =
+        next != nullptr ? next(clock, time) : static_cast<int>(syscall(SYS_clock_gettime, clock, time));
+    if (result == 0 && clock == CLOCK_REALTIME) time->tv_sec += clockOffset.load(std::memory_order_relaxed);
+    return result;
+}
+
+TAKEN_OVER void emulated_board_restart() {
+    delete std::exchange(board, nullptr);
+    clockOffset = 0;
+    theBoard();
+}
+
+TAKEN_OVER int emulated_board_fault(const char* text) {
+    const auto fault = Fault::parse(text);
+    if (!fault || theBoard() == nullptr) return 0;
+    board->add(*fault);
+    return 1;
+}
+
+TAKEN_OVER std::size_t emulated_board_commands(EmulatedBoardCommand* commands, std::size_t capacity) {
+    return theBoard() == nullptr ? 0 : board->takeCommands(commands, capacity);
+}
+
+TAKEN_OVER std::uint64_t emulated_board_transfers(std::size_t size) {
+    return theBoard() == nullptr ? 0 : board->countTransfers(size);
+}

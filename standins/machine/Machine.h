@@ -1,0 +1,167 @@
+// The engraving machine as its controller board sees it: a turning drum, two stepper drives, eight
+// beams, and the ring of buffers that the host keeps filled.
+//
+// The machine has its own time and no thread. Whoever holds it tells it how late it is before every
+// other call; it then does whatever became due, and writes it into the record.
+#pragma once
+
+#include "machine/Drive.h"
+#include "machine/Record.h"
+#include "machine/Result.h"
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <span>
+#include <string>
+#include <vector>
+
+struct MachineSettings {
+    std::string record;          // file to append to, empty for none
+    double speed = 1.0;          // seconds of the machine in one of ours
+    double drumSpeed = 600.0;    // revolutions per minute; 0: the drum stands still
+    std::uint32_t buffers = 128; // most entries of the ring
+    // The drum waits for data: until the host closes its downloads, the ring is kept half full, so that
+    // a high speed never runs out of data.
+    bool patient = false;
+
+    // Takes one setting by its name, "record", "speed", "rpm", "buffers" or "patient". Returns what is
+    // wrong with it, or nothing.
+    std::string set(const std::string& name, const std::string& value);
+};
+
+// Our time as the machine's.
+class MachineClock {
+public:
+    explicit MachineClock(double speed) : speed(speed), start(std::chrono::steady_clock::now()) {}
+    Time now() const {
+        const std::chrono::duration<double, std::nano> passed = std::chrono::steady_clock::now() - start;
+        return static_cast<Time>(passed.count() * speed);
+    }
+
+private:
+    double speed;
+    std::chrono::steady_clock::time_point start;
+};
+
+enum class PlotState : std::uint8_t {
+    Idle = 0,
+    Prepared = 1,
+    Plotting = 2,
+    Finished = 3,
+    Paused = 5,
+    Underrun = 9
+};
+
+struct PlotParameters {
+    std::uint32_t drumPixels = 0;
+    bool bilevel = false;
+    bool spiral = false;
+    std::int64_t advance = 0; // of one revolution, in 1/2^32 steps
+    std::uint32_t settleTime = 0;
+};
+
+struct MachineStatus {
+    double temperature, vccInternal, vccAuxiliary; // °C and volts
+    std::uint32_t encoderTicks, encoderPosition;
+    std::uint32_t tickPeriod; // units of 5 ns, 0x1FFFFF when the drum stands
+    std::uint32_t drumPixels;
+    std::uint32_t rotationsRequested, rotationsLeft;
+    PlotState plotState;
+    std::uint64_t uptime; // seconds
+};
+
+class Machine {
+public:
+    // Throws std::runtime_error when the record cannot be opened.
+    explicit Machine(const MachineSettings& settings);
+    ~Machine();
+    Machine(const Machine&) = delete;
+    Machine& operator=(const Machine&) = delete;
+
+    void advanceTo(Time now);
+
+    // Engraving. The host writes the data of the next free entry, then registers it.
+    Result setEncoderTicks(std::uint32_t ticks);
+    Result prepare(const PlotParameters& parameters);
+    void setBeamDelay(std::uint32_t beam, std::uint32_t pixels, std::uint32_t partsOfPixel);
+    void setBilevelIntensities(std::uint32_t beam, std::uint32_t none, std::uint32_t one, std::uint32_t both);
+    Result registerEntry(bool blockDone);
+    Result skipTo(std::uint32_t position);
+    Result start();
+    Result closeDownloads();
+    Result pause();
+    Result resume();
+    // Also ends direct access.
+    void stop();
+
+    std::span<std::uint8_t> memory() const { return {plotMemory, plotMemorySize}; }
+    std::uint32_t pixelBytes() const { return parameters.drumPixels * 8; }
+    std::uint32_t entryBytes() const { return entrySize; }
+    std::uint32_t entries() const { return entryCount; }
+    std::uint32_t usedEntries() const { return static_cast<std::uint32_t>(registered - plotted); }
+    std::uint32_t plottedEntries() const { return static_cast<std::uint32_t>(plotted); }
+    // Offset in the memory of the entry that is registered after the next n.
+    std::uint32_t entryOffset(std::uint32_t n) const;
+    PlotState plotState() const { return state; }
+    // Paused, and the last revolution has ended.
+    bool standsStill() const { return state == PlotState::Paused && !burning; }
+
+    // Direct access to the beams; levels are 0 to 4095.
+    Result enterDirectAccess();
+    Result leaveDirectAccess();
+    Result setLevels(const std::array<std::uint16_t, 8>& levels, bool blockDone);
+
+    // The drives, by their numbers in the record.
+    void configureDrive(std::int64_t drive, const StepperConfig& config) { at(drive).config = config; }
+    Result move(std::int64_t drive, std::int32_t steps, bool slow);
+    Result moveTo(std::int64_t drive, std::uint32_t position, bool slow);
+    Result reference(std::int64_t drive);
+    void reset(std::int64_t drive);
+    void halt(std::int64_t drive, bool emergency);
+    void keepZeroSwitch(std::int64_t drive, int references) { at(drive).stuckReferences = references; }
+    DriveStatus driveStatus(std::int64_t drive) const;
+
+    MachineStatus status() const;
+
+private:
+    struct Skip {
+        std::uint64_t before; // number of the entry that follows
+        std::uint32_t target;
+    };
+
+    Drive& at(std::int64_t drive) { return drive == focusDrive ? focus : advance; }
+    void write(Event kind, Time time, const std::array<std::int64_t, 6>& values = {},
+               std::span<const std::uint8_t> data = {});
+    Time nextZero(Time time) const;
+    void plotTo(Time now);
+    void endRevolution(Time time);
+    void burn(Time time, std::uint32_t pixels, bool cutOff);
+    void noteCollisions(Time time);
+    Result runDrive(std::int64_t drive, std::int64_t target, bool slow);
+
+    const MachineSettings settings;
+    const std::uint64_t poweredOn; // microseconds since 1970
+    const Time revolution;         // 0 when the drum stands
+    Record record;
+    Time time = 0;
+    std::uint8_t* plotMemory;
+    static constexpr std::size_t plotMemorySize = std::size_t{512} << 20;
+
+    std::uint32_t encoderTicks = 9000;
+    PlotParameters parameters;
+    std::uint32_t entrySize = 16, entryCount = 0;
+    std::vector<bool> blockDone;
+    std::uint64_t registered = 0, plotted = 0;
+    std::deque<Skip> skips;
+    PlotState state = PlotState::Idle;
+    bool closed = false, started = false;
+    std::int64_t position = 0; // of the advance, in 1/2^32 steps
+    bool burning = false;
+    Time burningSince = 0;
+    Time ready = 0; // from when on the next revolution can begin
+
+    bool direct = false;
+    Drive advance, focus;
+};
