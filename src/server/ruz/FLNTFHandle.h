@@ -1,0 +1,52 @@
+// The job in memory, for the sources of FLNTF only.
+#pragma once
+
+#include "base/BFileIO.h"
+#include "server/ruz/FLNTF.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// Slot i holds area number i + 1. Made once, with room for every number that a reader accepts.
+using FLNTFAreaDir = std::vector<Owned<FLNTFArea>>;
+
+struct FLNTFHandle {
+    BFileIO file; // none for a job from a stream
+    std::string name;
+    bool writable = false;
+    std::int32_t magic = 0;
+    std::int32_t version = 0;
+    std::int32_t qgfCount = 0;
+    std::int32_t areaCount = 0;
+    std::int32_t unlayeredAreaCount = 0; // as defined, before layers made copies
+    std::int32_t tracksToEngrave = 0;    // of one pass
+    std::int32_t areaDirOffset = 0;
+    std::int32_t lutCount = 0;
+    std::int32_t lutDirOffset = 0;
+    FLNTFParams params;
+    FLEngraveKindSet engraveKindSet;
+    double engravingWidth = 0; // the largest right edge of an area
+    bool modified = false;
+    bool batch = false;
+    std::int32_t currentJobId = 0;
+    std::unique_ptr<FLNTFAreaDir> areaDir; // null without a directory
+    std::unique_ptr<std::vector<FLNTFLutEntry>> lutDir;
+};
+
+extern bool FLNTF_binaryLayers; // REZIZ_BINARY_LAYERS, read at start-up
+
+void FLNTF_Error(FLNTFError code); // sets FLNTF_error and raises
+
+Owned<FLNTFHandle> FLNTF_CreateHandle(BFileIO file, FLNTFAccess access, std::string_view name,
+                                      std::string_view givenName);
+std::unique_ptr<FLNTFAreaDir> FLNTF_CreateAreaDir();
+bool FLNTF_UseAreaDir(const FLNTFHandle* ruz); // has a writable job to be written with one?
+bool FLNTF_UseLutDir(const FLNTFHandle* ruz);
+std::int32_t FLNTF_AreaDirVersion(const FLNTFHandle* ruz);
+std::size_t FLNTF_AreaDirEntrySize(const FLNTFHandle* ruz);
+std::size_t FLNTF_AreaDirSize(const FLNTFHandle* ruz);
+bool FLNTF_ReadAreaDir(FLNTFHandle* ruz, InputStream* stream);
+bool FLNTF_WriteAreaDir(FLNTFHandle* ruz, OutputStream* stream);
+bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream);
+bool FLNTF_WriteLutDir(FLNTFHandle* ruz, OutputStream* stream);
