@@ -1,0 +1,98 @@
+"""A whole job: its job file and the gravure data that its areas engrave."""
+import os
+
+from . import qgf as qgf_format
+from . import ruz as ruz_format
+from .ruz import REPEAT_FILE, REPEAT_TRACK_MULTI_CHANNEL
+
+
+class Job:
+    def __init__(self, files, name="demo", **parameters):
+        self.files = list(files)
+        self.ruz = ruz_format.Ruz(Description=f"localhost:{name}.ruz", qgfCount=len(self.files),
+                                  **parameters)
+
+    def finish(self):
+        """Fills the counts that follow from files and areas."""
+        header, areas = self.ruz.header, [area for area in self.ruz.areas if area]
+        for area in areas:
+            qgf = self.files[area.QGFNumber - 1].header
+            area.tracksToEngrave = area.tracksToEngrave or qgf.lines * qgf.axialRepeat
+            area.width = area.width or area.tracksToEngrave * qgf.axialAdvance
+            area.engraveKindSet = area.engraveKindSet or 1 << qgf.coding
+        tracks = [qgf.header.lines * qgf.header.axialRepeat for qgf in self.files]
+        header.tracksToEngrave = sum(area.tracksToEngrave for area in areas) if areas else sum(tracks)
+        header.areaCount = len(self.ruz.areas) or len(self.files)
+        header.unlayeredAreaCount = header.unlayeredAreaCount or header.areaCount
+        for qgf in self.files:
+            header.EngraveKindSet |= 1 << qgf.header.coding
+        header.EngravingWidth = max([area.positionX + area.width for area in areas] or [0.0])
+        return self
+
+    def add_area(self, number=1, **values):
+        return self.ruz.add_area(QGFNumber=number, **values)
+
+    def passes(self):
+        """How often each area is engraved."""
+        header = self.ruz.header
+        beams, repeat, mode = header.MultiChannel or 1, header.TrackRepeat, header.TrackRepeatMode
+        passes = 1
+        if mode == REPEAT_FILE and repeat >= 2:
+            passes = repeat
+        elif mode == REPEAT_TRACK_MULTI_CHANNEL and repeat > beams:
+            passes = -(-repeat // beams)
+        return (passes + 1) // 2 if header.ShiftedTrackRepeatMode else passes
+
+    def area_files(self):
+        """The file number of each area in the order of engraving."""
+        if self.ruz.areas:
+            return [area.QGFNumber for area in self.ruz.areas if area]
+        return list(range(1, len(self.files) + 1))
+
+    def stream(self, **options):
+        """What a sender writes to the data connection, in pieces.
+
+        Each file is sent once, when the first area needs it, or with
+        QGFMultiSend again for every pass.
+        """
+        yield self.ruz.pack()
+        numbers = self.area_files()
+        if self.ruz.header.QGFMultiSend:
+            numbers = [number for number in numbers for _ in range(self.passes())]
+        else:
+            numbers = list(dict.fromkeys(numbers))
+        for number in numbers:
+            yield from self.files[number - 1].stream(**options)
+
+    def save(self, path, **options):
+        """Writes the job and, beside it, its files "_1.qgf" and so on; gives all paths."""
+        base = os.path.splitext(path)[0]
+        paths = [f"{base}.ruz"]
+        with open(paths[0], "wb") as out:
+            out.write(self.ruz.pack())
+        for number, qgf in enumerate(self.files, 1):
+            paths.append(f"{base}_{number}.qgf")
+            qgf.save(paths[-1], **options)
+        return paths
+
+
+def load(path):
+    """Reads a job with the gravure data that lie beside it."""
+    ruz = ruz_format.load(path)
+    base = os.path.splitext(path)[0]
+    job = Job([qgf_format.load(f"{base}_{number}.qgf")
+               for number in range(1, ruz.header.qgfCount + 1)])
+    job.ruz = ruz
+    return job
+
+
+def read_stream(source):
+    """Reads what a sender wrote to the data connection."""
+    ruz = ruz_format.read_stream(source)
+    job = Job([None] * ruz.header.qgfCount)
+    job.ruz = ruz
+    for number in job.area_files():
+        if job.files[number - 1] is None or ruz.header.QGFMultiSend:
+            for _ in range(job.passes() if ruz.header.QGFMultiSend else 1):
+                job.files[number - 1] = qgf_format.read_stream(source)
+    return job
