@@ -43,11 +43,15 @@ void BFileIO_Close(BFileIO& file); // accepts null; a failed close is a failed w
 BFileIO BFileIO_POpen(std::string_view command, FileAccessMode mode);
 bool BFileIO_PClose(BFileIO& file);
 
-// Closes on an early return.
+// Closes on an early return, and leaves the error that caused it.
 class BFileIO_Guard {
 public:
     explicit BFileIO_Guard(BFileIO file) : file_(file) {}
-    ~BFileIO_Guard() { BFileIO_Close(file_); }
+    ~BFileIO_Guard() {
+        const std::uint8_t error = BFileIO_ioError;
+        BFileIO_Close(file_);
+        if (BFileIO_ioError == ioNone) BFileIO_ioError = error;
+    }
     BFileIO_Guard(const BFileIO_Guard&) = delete;
     BFileIO_Guard& operator=(const BFileIO_Guard&) = delete;
     BFileIO get() const { return file_; }

@@ -58,11 +58,15 @@ void FileIO_Pipe(FileIO& readEnd, FileIO& writeEnd);
 void FileIO_Close(FileIO& file); // accepts the null file
 void FileIO_CloseAll();
 
-// Closes on an early return.
+// Closes on an early return, and leaves the error that caused it.
 class FileIO_Guard {
 public:
     explicit FileIO_Guard(FileIO file) : file_(file) {}
-    ~FileIO_Guard() { FileIO_Close(file_); }
+    ~FileIO_Guard() {
+        const std::uint8_t error = FileIO_ioError;
+        FileIO_Close(file_);
+        if (FileIO_ioError == ioNone) FileIO_ioError = error;
+    }
     FileIO_Guard(const FileIO_Guard&) = delete;
     FileIO_Guard& operator=(const FileIO_Guard&) = delete;
     FileIO get() const { return file_; }
@@ -101,6 +105,7 @@ bool FileIO_AbortRequested();
 FileIO FileIO_StdErr();
 
 // Raising: the module's own codes, or a system error with the call that failed.
+std::uint8_t FileIO_CodeOf(int systemError);
 void FileIO_IOError(std::uint8_t code, std::string_view name);
 void FileIO_UnixError(std::string_view call, int error, FileIO file);
 
