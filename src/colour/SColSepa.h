@@ -7,8 +7,6 @@
 #include <cstddef>
 #include <cstdint>
 
-void SColSepa_Body();
-
 enum class SColSepaKind : std::uint8_t {
     Cyan = 0,
     Magenta = 1,

@@ -8,8 +8,6 @@
 #include <cstdint>
 #include <initializer_list>
 
-void ChannelSet_Body();
-
 inline constexpr std::size_t ChannelSet_size = 129;
 
 class ChannelSet {

@@ -10,8 +10,6 @@
 #include <cstddef>
 #include <cstdint>
 
-void SCompress_Body();
-
 struct SCompressEngine;
 void Free(SCompressEngine* engine) noexcept;
 

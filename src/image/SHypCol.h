@@ -5,8 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 
-void SHypCol_Body();
-
 using SHypCol = std::array<double, 128>;
 using SHypColCMY = std::array<double, 3>;
 using SHypColPixel = std::array<std::uint8_t, 128>; // channel bytes: 255 is white

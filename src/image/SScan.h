@@ -16,8 +16,6 @@
 #include <cstdint>
 #include <memory>
 
-void SScan_Body();
-
 enum class SScanError : std::uint8_t {
     None = 0,
     TargetHasMask = 1,

@@ -12,8 +12,6 @@
 #include <span>
 #include <string_view>
 
-void FLTypes_Body();
-
 // What is engraved.
 enum class FLEngraveKind : std::uint8_t {
     Kind2D = 0,

@@ -19,8 +19,6 @@
 #include <string>
 #include <string_view>
 
-void TarvBoxServer_Body();
-
 struct TarvBoxServerState {
     Owned<TarvBox> box;
     Owned<FVmachine> machine;

@@ -15,8 +15,6 @@
 struct FVmachine;
 struct FVrequest;
 
-void TarvTask_Body();
-
 enum class TarvTaskStatus : std::uint8_t { Created = 0, Running = 1, Successful = 2, Failed = 3 };
 enum class TarvTaskKind : std::uint8_t {
     PrepareEngraving = 0,

@@ -7,8 +7,6 @@
 
 #include "server/board/TarvBox.h"
 
-void TarvBoxSimulator_Body();
-
 struct TarvBoxSimulator;
 void Free(TarvBoxSimulator* client) noexcept;
 

@@ -8,8 +8,6 @@
 
 struct SImage;
 
-void TarvDebugImage_Body();
-
 struct TarvDebugImage;
 void Free(TarvDebugImage* images) noexcept;
 

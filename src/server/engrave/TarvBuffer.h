@@ -17,8 +17,6 @@
 struct FVmessage;
 struct TarvBox;
 
-void TarvBuffer_Body();
-
 struct TarvBuffer;
 void Free(TarvBuffer* ring) noexcept;
 

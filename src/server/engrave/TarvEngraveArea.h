@@ -15,8 +15,6 @@
 
 #include <cstdint>
 
-void TarvEngraveArea_Body();
-
 struct TarvEngraveArea;
 void Free(TarvEngraveArea* area) noexcept;
 

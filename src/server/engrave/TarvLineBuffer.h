@@ -11,8 +11,6 @@
 struct FVmessage;
 struct SScan;
 
-void TarvLineBuffer_Body();
-
 struct TarvLineBuffer;
 void Free(TarvLineBuffer* buffer) noexcept;
 

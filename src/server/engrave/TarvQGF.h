@@ -21,8 +21,6 @@ struct FVmessage;
 struct InputStream;
 struct SScan;
 
-void TarvQGF_Body();
-
 struct TarvQGF;
 void Free(TarvQGF* qgf) noexcept;
 

@@ -8,8 +8,6 @@
 
 #include <cstdint>
 
-void TarvQGFcache_Body();
-
 struct TarvQGFcache;
 void Free(TarvQGFcache* cache) noexcept;
 

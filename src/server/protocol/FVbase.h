@@ -8,8 +8,6 @@
 #include <cstdint>
 #include <string_view>
 
-void FVbase_Body();
-
 enum class FVstatusCode : std::uint8_t {
     Idle = 0,
     Preparing = 1,

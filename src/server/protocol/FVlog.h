@@ -9,8 +9,6 @@
 struct FVmessage;
 struct FVrequest;
 
-void FVlog_Body();
-
 struct FVlog;
 void Free(FVlog* log) noexcept;
 

@@ -6,8 +6,6 @@
 
 #include "server/protocol/FVparameter.h"
 
-void FVparamTable_Body();
-
 struct FVparamTable;
 void Free(FVparamTable* table) noexcept;
 

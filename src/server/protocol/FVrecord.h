@@ -15,8 +15,6 @@
 #include <array>
 #include <type_traits>
 
-void FVrecord_Body();
-
 struct FVrecordDef;
 void Free(FVrecordDef* definition) noexcept;
 

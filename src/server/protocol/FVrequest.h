@@ -9,8 +9,6 @@
 struct FVrecordDef;
 struct SocketConnection;
 
-void FVrequest_Body();
-
 struct FVrequest;
 
 // A received request reports each parameter that nobody asked for.

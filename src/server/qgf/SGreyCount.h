@@ -15,8 +15,6 @@
 struct SImage;
 struct SScan;
 
-void SGreyCount_Body();
-
 // Counter i is for level i; which pixel value that stands for is the counting one's convention.
 using GreyLevelCount = std::array<std::int64_t, 256>;
 void SGreyCount_InitGreyLevelCount(GreyLevelCount& counts);
