@@ -34,48 +34,46 @@ constexpr std::uint32_t firmwareBuffer = 0x81000000, firmwareSize = 0x1000000;
 constexpr std::uint32_t goldenMaster = 0x82000000;
 constexpr std::uint32_t plotBase = 0xA0000000;
 
-constexpr std::uint32_t firmwareVersion = 2 << 20 | 1 << 10 | 0;
 constexpr std::uint32_t firmwareDate = 2024 << 16 | 3 << 8 | 15;
-constexpr std::uint32_t serialNumber = 4711;
 
 constexpr std::size_t rememberedCommands = 100000;
 
-StepperConfig stepperConfig(const std::uint32_t* words) {
+StepperConfig ReadStepperConfig(const std::uint32_t* words) {
     return {words[0], words[1], words[2], words[3], words[4], words[5]};
 }
 
 } // namespace
 
-Board::Board(const MachineSettings& settings) : clock(settings.speed), machine(settings) {
+Board::Board(const MachineSettings& settings) : clock_(settings.speed), machine_(settings) {
     void* memory =
         mmap(nullptr, tableSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) throw std::bad_alloc();
-    tables = static_cast<std::uint8_t*>(memory);
+    tables_ = static_cast<std::uint8_t*>(memory);
     std::uint8_t* info = memoryAt(systemInfo, systemInfoSize);
     std::memset(info, 0xFF, systemInfoSize);
     std::snprintf(reinterpret_cast<char*>(info), 64, "%-3s,%-8s,%-3s,%-46s", "TYP", "20240315", "EMU",
                   "Emulated board");
     // A board that has been running for a while, so that nobody can count on a first number.
-    fifos[0].lastNumber = 41;
-    fifos[1].lastNumber = 17;
+    fifos_[0].lastNumber = 41;
+    fifos_[1].lastNumber = 17;
 }
 
 Board::~Board() {
-    munmap(tables, tableSize);
+    munmap(tables_, tableSize);
 }
 
 std::uint8_t* Board::memoryAt(std::uint64_t address, std::size_t size) {
     const auto inside = [&](std::uint64_t base, std::size_t length) {
         return address >= base && address - base <= length && size <= length - (address - base);
     };
-    if (inside(tableBase, tableSize)) return tables + (address - tableBase);
-    if (inside(plotBase, machine.memory().size())) return machine.memory().data() + (address - plotBase);
+    if (inside(tableBase, tableSize)) return tables_ + (address - tableBase);
+    if (inside(plotBase, machine_.memory().size())) return machine_.memory().data() + (address - plotBase);
     return nullptr;
 }
 
 long Board::faultyTransfer(Fault::Transfer transfer, std::size_t size) {
     const auto where = static_cast<std::uint32_t>(transfer);
-    if (const auto number = faults.due(Fault::Action::Signal, where)) {
+    if (const auto number = faults_.due(Fault::Action::Signal, where)) {
         sigset_t blocked;
         sigemptyset(&blocked);
         pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
@@ -85,26 +83,27 @@ long Board::faultyTransfer(Fault::Transfer transfer, std::size_t size) {
             return -1;
         }
     }
-    if (faults.due(Fault::Action::Interrupt, where)) {
+    if (faults_.due(Fault::Action::Interrupt, where)) {
         errno = EINTR;
         return -1;
     }
-    if (const auto bytes = faults.due(Fault::Action::Short, where))
+    if (const auto bytes = faults_.due(Fault::Action::Short, where))
         return std::clamp<long>(*bytes, 0, static_cast<long>(size));
     return static_cast<long>(size);
 }
 
 long Board::read(std::uint64_t address, void* data, std::size_t size) {
-    ++transfers[size];
+    ++transfers_[size];
     if (size == 0) return 0;
-    const long moved = faults.empty() ? static_cast<long>(size) : faultyTransfer(Fault::Transfer::Read, size);
+    const long moved =
+        faults_.empty() ? static_cast<long>(size) : faultyTransfer(Fault::Transfer::Read, size);
     if (moved <= 0) return moved;
     const std::uint64_t offset = address - registerBase;
     const bool aligned = address % 16 == 0 && size % 16 == 0;
-    if (aligned && address >= registerBase && offset + size <= sizeof registers) {
+    if (aligned && address >= registerBase && offset + size <= sizeof registers_) {
         work();
         refreshStats();
-        std::memcpy(data, reinterpret_cast<const std::uint8_t*>(registers.data()) + offset,
+        std::memcpy(data, reinterpret_cast<const std::uint8_t*>(registers_.data()) + offset,
                     static_cast<std::size_t>(moved));
         return moved;
     }
@@ -118,10 +117,10 @@ long Board::read(std::uint64_t address, void* data, std::size_t size) {
 }
 
 long Board::write(std::uint64_t address, const void* data, std::size_t size) {
-    ++transfers[size];
+    ++transfers_[size];
     if (size == 0) return 0;
     long moved = static_cast<long>(size);
-    if (!faults.empty()) {
+    if (!faults_.empty()) {
         moved = faultyTransfer(Fault::Transfer::Write, size);
         if (moved == static_cast<long>(size) && address >= plotBase)
             moved = faultyTransfer(Fault::Transfer::Data, size);
@@ -129,7 +128,7 @@ long Board::write(std::uint64_t address, const void* data, std::size_t size) {
     }
     const std::uint64_t offset = address - registerBase;
     const bool aligned = address % 16 == 0 && size % 16 == 0;
-    if (aligned && address >= registerBase && offset + size <= sizeof registers) {
+    if (aligned && address >= registerBase && offset + size <= sizeof registers_) {
         // Half a register block changes nothing.
         for (std::size_t i = 0; i + 16 <= static_cast<std::size_t>(moved); i += 16) {
             std::uint32_t words[4];
@@ -148,21 +147,21 @@ long Board::write(std::uint64_t address, const void* data, std::size_t size) {
 }
 
 void Board::refreshStats() {
-    for (std::size_t i = 0; i < fifos.size(); ++i) {
-        const auto used = static_cast<std::uint32_t>(fifos[i].input.size());
-        const bool full = Steady::now() < fifos[i].fullUntil;
+    for (std::size_t i = 0; i < fifos_.size(); ++i) {
+        const auto used = static_cast<std::uint32_t>(fifos_[i].input.size());
+        const bool full = Steady::now() < fifos_[i].fullUntil;
         const std::uint32_t input[] = {fifoSize, full ? fifoSize : used, full ? 0 : fifoSize - used, 0};
-        std::memcpy(&registers[inputBase[i] / 4], input, sizeof input);
-        const auto results = static_cast<std::uint32_t>(fifos[i].output.size());
+        std::memcpy(&registers_[inputBase[i] / 4], input, sizeof input);
+        const auto results = static_cast<std::uint32_t>(fifos_[i].output.size());
         const std::uint32_t output[] = {fifoSize, results, fifoSize - results, 0};
-        std::memcpy(&registers[outputBase[i] / 4], output, sizeof output);
+        std::memcpy(&registers_[outputBase[i] / 4], output, sizeof output);
     }
 }
 
 void Board::writeRegister(std::uint64_t offset, const std::uint32_t* words) {
-    std::memcpy(&registers[offset / 4], words, 16);
+    std::memcpy(&registers_[offset / 4], words, 16);
     if (offset == hcpiControl && words[0] == 1) {
-        const MachineStatus status = machine.status();
+        const MachineStatus status = machine_.status();
         const std::uint32_t latched[8] = {status.encoderPosition | status.encoderTicks << 16,
                                           status.rotationsRequested,
                                           0,
@@ -171,14 +170,14 @@ void Board::writeRegister(std::uint64_t offset, const std::uint32_t* words) {
                                           0,
                                           static_cast<std::uint32_t>(status.uptime),
                                           0};
-        std::memcpy(&registers[hcpiStatus / 4], latched, sizeof latched);
+        std::memcpy(&registers_[hcpiStatus / 4], latched, sizeof latched);
     }
-    for (std::size_t i = 0; i < fifos.size(); ++i) {
-        Fifo& fifo = fifos[i];
+    for (std::size_t i = 0; i < fifos_.size(); ++i) {
+        Fifo& fifo = fifos_[i];
         if (offset == inputBase[i] + inputControl) {
             if (fifo.inputStrobe == 0 && words[0] == 1 && fifo.input.size() < fifoSize) {
                 Words command;
-                std::memcpy(command.data(), &registers[(inputBase[i] + inputCommand) / 4], sizeof command);
+                std::memcpy(command.data(), &registers_[(inputBase[i] + inputCommand) / 4], sizeof command);
                 fifo.input.push_back(command);
                 work();
             }
@@ -186,7 +185,7 @@ void Board::writeRegister(std::uint64_t offset, const std::uint32_t* words) {
         }
         if (offset == outputBase[i] + outputControl) {
             if (fifo.outputStrobe == 0 && words[0] == 1 && !fifo.output.empty()) {
-                std::memcpy(&registers[(outputBase[i] + outputCommand) / 4], fifo.output.front().data(),
+                std::memcpy(&registers_[(outputBase[i] + outputCommand) / 4], fifo.output.front().data(),
                             sizeof(Words));
                 fifo.output.pop_front();
             }
@@ -196,18 +195,18 @@ void Board::writeRegister(std::uint64_t offset, const std::uint32_t* words) {
 }
 
 void Board::work() {
-    machine.advanceTo(clock.now());
+    machine_.advanceTo(clock_.now());
     workOff(true);
     workOff(false);
 }
 
 void Board::workOff(bool priority) {
-    Fifo& fifo = fifos[priority];
+    Fifo& fifo = fifos_[priority];
     while (!fifo.input.empty() && fifo.output.size() < fifoSize) {
         const Words command = fifo.input.front();
         const std::uint32_t code = command[0] & 0xFFFF;
-        if (!faults.empty() && !fifo.delayCounted) {
-            if (const auto delay = faults.due(Fault::Action::Delay, code))
+        if (!faults_.empty() && !fifo.delayCounted) {
+            if (const auto delay = faults_.due(Fault::Action::Delay, code))
                 fifo.heldUntil = Steady::now() + std::chrono::milliseconds(*delay);
             fifo.delayCounted = true;
         }
@@ -215,29 +214,29 @@ void Board::workOff(bool priority) {
         fifo.delayCounted = false;
         fifo.input.pop_front();
 
-        if (const auto seconds = faults.due(Fault::Action::Clock, code)) clockOffsetSeconds += *seconds;
+        if (const auto seconds = faults_.due(Fault::Action::Clock, code)) clockOffsetSeconds_ += *seconds;
         Words answer{};
         Result result;
-        const auto refusal = faults.due(Fault::Action::Refuse, code);
+        const auto refusal = faults_.due(Fault::Action::Refuse, code);
         if (refusal) {
             result = static_cast<Result>(*refusal);
             fifo.lastNumber = command[1];
         } else {
             result = execute(priority, command, answer);
         }
-        if (const auto value = faults.due(Fault::Action::Answer, code))
+        if (const auto value = faults_.due(Fault::Action::Answer, code))
             answer[2 + static_cast<std::size_t>(*value >> 32) % 6] = static_cast<std::uint32_t>(*value);
         answer[0] = code | static_cast<std::uint32_t>(result) << 16;
         answer[1] = command[1];
         fifo.output.push_back(answer);
-        if (const auto duration = faults.due(Fault::Action::Full, code))
+        if (const auto duration = faults_.due(Fault::Action::Full, code))
             fifo.fullUntil = Steady::now() + std::chrono::milliseconds(*duration);
 
         noteDebug(command, result);
-        if (commands.size() == rememberedCommands) commands.pop_front();
+        if (commands_.size() == rememberedCommands) commands_.pop_front();
         EmulatedBoardCommand note{priority, code, command[1], {}, static_cast<std::uint32_t>(result)};
         std::copy(command.begin() + 2, command.end(), note.arguments);
-        commands.push_back(note);
+        commands_.push_back(note);
     }
 }
 
@@ -249,7 +248,7 @@ Result Board::execute(bool priority, const Words& command, Words& answer) {
         std::copy(words.begin(), words.end(), data);
         return Result::Success;
     };
-    Fifo& fifo = fifos[priority];
+    Fifo& fifo = fifos_[priority];
     if (code == 0x10A) return reply({++fifo.lastNumber});
     const bool inOrder = command[1] == fifo.lastNumber + 1;
     fifo.lastNumber = command[1];
@@ -259,11 +258,11 @@ Result Board::execute(bool priority, const Words& command, Words& answer) {
     case 0x001:
         return Result::Success;
     case 0x100:
-        return reply({1, 4, 2, bootStatus});
+        return reply({1, 4, 2, bootStatus_});
     case 0x101:
-        return reply({firmwareVersion, firmwareDate});
+        return reply({machineFirmware, firmwareDate});
     case 0x102:
-        return reply({serialNumber});
+        return reply({machineSerialNumber});
     case 0x103:
         return reply({systemInfo, systemInfoSize});
     case 0x104:
@@ -272,7 +271,7 @@ Result Board::execute(bool priority, const Words& command, Words& answer) {
         return reply(
             {firmwareBuffer, firmwareSize, progressRecord, progressSize, goldenMaster, firmwareSize});
     case 0x106:
-        return reply({plotBase, static_cast<std::uint32_t>(machine.memory().size())});
+        return reply({plotBase, static_cast<std::uint32_t>(machine_.memory().size())});
     case 0x107:
         fillStatusTable();
         return reply({statusTable, statusSize});
@@ -285,20 +284,20 @@ Result Board::execute(bool priority, const Words& command, Words& answer) {
     case 0x200:
         return reply({100, 100000});
     case 0x201:
-        return reply({1, static_cast<std::uint32_t>(machine.memory().size() / 16)});
+        return reply({1, static_cast<std::uint32_t>(machine_.memory().size() / 16)});
     case 0x400:
         if (arguments[0] & 0x80) {
-            std::copy(arguments, arguments + 6, statusLine.begin());
-            statusLine[0] &= ~0x80U;
+            std::copy(arguments, arguments + 6, statusLine_.begin());
+            statusLine_[0] &= ~0x80U;
         }
-        std::copy(statusLine.begin(), statusLine.end(), data);
+        std::copy(statusLine_.begin(), statusLine_.end(), data);
         return Result::Success;
     case 0xE000:
     case 0xE007:
-        machine.stop();
-        machine.reset(advanceDrive);
-        machine.reset(focusDrive);
-        bootStatus = code == 0xE007 ? 2 : 0;
+        machine_.stop();
+        machine_.reset(advanceDrive);
+        machine_.reset(focusDrive);
+        bootStatus_ = code == 0xE007 ? 2 : 0;
         return Result::Success;
     case 0xE001:
     case 0xF001: {
@@ -310,14 +309,14 @@ Result Board::execute(bool priority, const Words& command, Words& answer) {
     case 0xE003:
         return Result::Success;
     case 0xE004:
-        lcdMode = 1;
-        lcdQueries = 0;
+        lcdMode_ = 1;
+        lcdQueries_ = 0;
         return Result::Success;
     // Whoever stands at the panel confirms at the third look.
     case 0xE005:
-        return reply({lcdMode == 1 && ++lcdQueries >= 3 ? 2U : 0U});
+        return reply({lcdMode_ == 1 && ++lcdQueries_ >= 3 ? 2U : 0U});
     case 0xE006:
-        lcdMode = 0;
+        lcdMode_ = 0;
         return Result::Success;
     case 0xF000:
         std::memcpy(memoryAt(systemInfo, systemInfoSize), memoryAt(newSystemInfo, systemInfoSize),
@@ -339,11 +338,11 @@ Result Board::executePlot(bool priority, const Words& command, Words& answer) {
     std::uint32_t* const data = &answer[2];
     switch (command[0] & 0xFFFF) {
     case 0x300:
-        return machine.setEncoderTicks(arguments[0]);
+        return machine_.setEncoderTicks(arguments[0]);
     case 0x301:
         if (arguments[0] > 4) return Result::IllegalArgument;
         for (std::uint32_t i = 0; i < 4; ++i)
-            machine.setBeamDelay(arguments[0] + i, arguments[1 + i] >> 26, arguments[1 + i] & 0xFFFF);
+            machine_.setBeamDelay(arguments[0] + i, arguments[1 + i] >> 26, arguments[1 + i] & 0xFFFF);
         return Result::Success;
     case 0x302: {
         PlotParameters parameters;
@@ -353,31 +352,31 @@ Result Board::executePlot(bool priority, const Words& command, Words& answer) {
         parameters.advance = static_cast<std::int64_t>(std::uint64_t{arguments[3]} << 32 | arguments[4]);
         if (arguments[2] & 4) parameters.advance = -parameters.advance;
         parameters.settleTime = arguments[5];
-        return machine.prepare(parameters);
+        return machine_.prepare(parameters);
     }
     case 0x303:
-        data[0] = machine.usedEntries();
-        data[1] = machine.entries();
-        data[3] = static_cast<std::uint32_t>(machine.memory().size());
-        data[4] = machine.entryBytes();
-        data[5] = machine.plottedEntries();
+        data[0] = machine_.usedEntries();
+        data[1] = machine_.entries();
+        data[3] = static_cast<std::uint32_t>(machine_.memory().size());
+        data[4] = machine_.entryBytes();
+        data[5] = machine_.plottedEntries();
         return Result::Success;
     case 0x304:
-        data[0] = plotBase + machine.entryOffset(arguments[0]);
+        data[0] = plotBase + machine_.entryOffset(arguments[0]);
         return Result::Success;
     case 0x305:
-        if (machine.entries() > 0 && arguments[0] != plotBase + machine.entryOffset(0))
+        if (machine_.entries() > 0 && arguments[0] != plotBase + machine_.entryOffset(0))
             return Result::InconsistentData;
-        return machine.registerEntry(arguments[2] != 0);
+        return machine_.registerEntry(arguments[2] != 0);
     case 0x306:
-        return machine.start();
+        return machine_.start();
     case 0x307:
-        return machine.closeDownloads();
+        return machine_.closeDownloads();
     case 0x308: {
-        machine.stop();
+        machine_.stop();
         if (!priority) return Result::Success;
         // It overtook the commands that still wait: they are not carried out any more.
-        Fifo& normal = fifos[0];
+        Fifo& normal = fifos_[0];
         normal.heldUntil = {};
         normal.delayCounted = false;
         for (const Words& waiting : std::exchange(normal.input, {})) {
@@ -388,9 +387,9 @@ Result Board::executePlot(bool priority, const Words& command, Words& answer) {
         return Result::Success;
     }
     case 0x309:
-        return machine.enterDirectAccess();
+        return machine_.enterDirectAccess();
     case 0x30A:
-        return machine.leaveDirectAccess();
+        return machine_.leaveDirectAccess();
     case 0x30B:
         data[0] = 1;
         return Result::Success;
@@ -398,20 +397,20 @@ Result Board::executePlot(bool priority, const Words& command, Words& answer) {
         std::array<std::uint16_t, 8> levels;
         for (std::size_t i = 0; i < levels.size(); ++i)
             levels[i] = static_cast<std::uint16_t>(arguments[i / 2] >> (i % 2 * 16));
-        return machine.setLevels(levels, arguments[4] & 1);
+        return machine_.setLevels(levels, arguments[4] & 1);
     }
     case 0x30D:
-        machine.setBilevelIntensities(arguments[0], arguments[1], arguments[2], arguments[3]);
+        machine_.setBilevelIntensities(arguments[0], arguments[1], arguments[2], arguments[3]);
         return Result::Success;
     case 0x30E:
-        return machine.skipTo(arguments[0]);
+        return machine_.skipTo(arguments[0]);
     case 0x30F:
-        return machine.pause();
+        return machine_.pause();
     case 0x310:
-        return machine.resume();
+        return machine_.resume();
     case 0x311:
-        data[0] = static_cast<std::uint32_t>(machine.plotState());
-        data[1] = machine.standsStill() ? 1 : 0;
+        data[0] = static_cast<std::uint32_t>(machine_.plotState());
+        data[1] = machine_.standsStill() ? 1 : 0;
         return Result::Success;
     default:
         return Result::UnknownCommand;
@@ -423,10 +422,10 @@ Result Board::executeDrive(std::int64_t drive, const Words& command, Words& answ
     std::uint32_t* const data = &answer[2];
     switch (command[0] & 0xFF) {
     case 0x01:
-        machine.configureDrive(drive, stepperConfig(arguments));
+        machine_.configureDrive(drive, ReadStepperConfig(arguments));
         return Result::Success;
     case 0x02: {
-        const DriveStatus status = machine.driveStatus(drive);
+        const DriveStatus status = machine_.driveStatus(drive);
         // The advance has one switch less, so its flags lie one bit higher.
         const std::uint32_t flags =
             drive == focusDrive ? status.referenced << 0 | status.zeroSwitch << 1 | status.endSwitch << 3
@@ -440,16 +439,16 @@ Result Board::executeDrive(std::int64_t drive, const Words& command, Words& answ
         return Result::Success;
     }
     case 0x03:
-        machine.reset(drive);
+        machine_.reset(drive);
         return Result::Success;
     case 0x04:
-        return machine.reference(drive);
+        return machine_.reference(drive);
     case 0x05:
-        return machine.move(drive, static_cast<std::int32_t>(arguments[0]), arguments[1] != 0);
+        return machine_.move(drive, static_cast<std::int32_t>(arguments[0]), arguments[1] != 0);
     case 0x06:
-        return machine.moveTo(drive, arguments[0], arguments[1] != 0);
+        return machine_.moveTo(drive, arguments[0], arguments[1] != 0);
     case 0x07:
-        machine.halt(drive, arguments[0] != 0);
+        machine_.halt(drive, arguments[0] != 0);
         return Result::Success;
     default:
         return Result::Success; // polarities and tick length
@@ -459,19 +458,19 @@ Result Board::executeDrive(std::int64_t drive, const Words& command, Words& answ
 void Board::noteDebug(const Words& command, Result result) {
     constexpr std::uint32_t capacity = (debugSize / 4 - 4) / 4;
     auto* const words = reinterpret_cast<std::uint32_t*>(memoryAt(debugBuffer, debugSize));
-    const std::uint32_t index = 4 + debugEntries++ % capacity * 4;
-    const auto ticks = static_cast<std::uint64_t>(clock.now() / 10);
+    const std::uint32_t index = 4 + debugEntries_++ % capacity * 4;
+    const auto ticks = static_cast<std::uint64_t>(clock_.now() / 10);
     words[index] = static_cast<std::uint32_t>(ticks);
     words[index + 1] = static_cast<std::uint32_t>(ticks >> 32);
     words[index + 2] = (command[0] & 0xFFFF) | static_cast<std::uint32_t>(result) << 16;
     words[index + 3] = command[1];
     words[0] = debugBuffer + index * 4;
-    words[1] = debugEntries;
+    words[1] = debugEntries_;
     words[3] = 1;
 }
 
 void Board::fillStatusTable() {
-    const MachineStatus status = machine.status();
+    const MachineStatus status = machine_.status();
     const auto temperature = static_cast<std::uint32_t>((status.temperature + 273.15) * 0.0019842165 * 65536);
     const auto volts = [](double value) { return static_cast<std::uint32_t>(value * 65536 / 3); };
     const std::uint32_t words[64] = {
@@ -483,7 +482,7 @@ void Board::fillStatusTable() {
         status.encoderPosition,
         status.tickPeriod,
         status.tickPeriod,
-        2, // jitter, in 5 ns
+        status.encoderJitter,
         0,
         status.drumPixels,
         status.drumPixels,
@@ -502,22 +501,22 @@ void Board::fillStatusTable() {
 
 void Board::add(const Fault& fault) {
     if (fault.action == Fault::Action::Stuck)
-        machine.keepZeroSwitch(fault.where == 1 ? focusDrive : advanceDrive, static_cast<int>(fault.count));
+        machine_.keepZeroSwitch(fault.where == 1 ? focusDrive : advanceDrive, static_cast<int>(fault.count));
     else
-        faults.add(fault);
+        faults_.add(fault);
 }
 
 std::size_t Board::takeCommands(EmulatedBoardCommand* taken, std::size_t capacity) {
-    const std::size_t count = std::min(capacity, commands.size());
-    const auto end = commands.begin() + static_cast<std::ptrdiff_t>(count);
-    std::copy(commands.begin(), end, taken);
-    commands.erase(commands.begin(), end);
+    const std::size_t count = std::min(capacity, commands_.size());
+    const auto end = commands_.begin() + static_cast<std::ptrdiff_t>(count);
+    std::copy(commands_.begin(), end, taken);
+    commands_.erase(commands_.begin(), end);
     return count;
 }
 
 std::uint64_t Board::countTransfers(std::size_t size) const {
     std::uint64_t count = 0;
-    for (const auto& [length, times] : transfers)
+    for (const auto& [length, times] : transfers_)
         if (size == 0 || length == size) count += times;
     return count;
 }

@@ -27,7 +27,7 @@ public:
     std::uint64_t countTransfers(std::size_t size) const;
 
     // By how much the wall clock was stepped.
-    std::int64_t clockOffset() const { return clockOffsetSeconds; }
+    std::int64_t clockOffset() const { return clockOffsetSeconds_; }
 
 private:
     using Words = std::array<std::uint32_t, 8>;
@@ -53,16 +53,16 @@ private:
     void noteDebug(const Words& command, Result result);
     void fillStatusTable();
 
-    const MachineClock clock;
-    Machine machine;
-    Faults faults;
-    std::int64_t clockOffsetSeconds = 0;
-    std::array<Fifo, 2> fifos; // normal, priority
-    std::array<std::uint32_t, 0x240 / 4> registers{};
-    std::uint8_t* tables;
-    std::uint32_t lcdMode = 0, lcdQueries = 0;
-    std::array<std::uint32_t, 6> statusLine{};
-    std::uint32_t debugEntries = 0, bootStatus = 0;
-    std::deque<EmulatedBoardCommand> commands;
-    std::map<std::size_t, std::uint64_t> transfers; // by their size
+    const MachineClock clock_;
+    Machine machine_;
+    Faults faults_;
+    std::int64_t clockOffsetSeconds_ = 0;
+    std::array<Fifo, 2> fifos_; // normal, priority
+    std::array<std::uint32_t, 0x240 / 4> registers_{};
+    std::uint8_t* tables_;
+    std::uint32_t lcdMode_ = 0, lcdQueries_ = 0;
+    std::array<std::uint32_t, 6> statusLine_{};
+    std::uint32_t debugEntries_ = 0, bootStatus_ = 0;
+    std::deque<EmulatedBoardCommand> commands_;
+    std::map<std::size_t, std::uint64_t> transfers_; // by their size
 };

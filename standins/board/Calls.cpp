@@ -36,12 +36,12 @@ std::atomic<std::int64_t> clockOffset;
 using ClockFunction = int (*)(clockid_t, struct timespec*);
 std::atomic<ClockFunction> nextClock;
 
-const char* setting(const char* name) {
+const char* Setting(const char* name) {
     const char* value = std::getenv((std::string("EMULATED_BOARD_") + name).c_str());
     return value == nullptr ? "" : value;
 }
 
-bool addFaults(std::string_view list) {
+bool AddFaults(std::string_view list) {
     while (!list.empty()) {
         const std::size_t end = std::min(list.find(' '), list.size());
         if (end > 0) {
@@ -55,7 +55,7 @@ bool addFaults(std::string_view list) {
 }
 
 // The board, switched on at its first use. Null when its settings are wrong: then there is no board.
-Board* theBoard() {
+Board* TheBoard() {
     static bool failed;
     if (board != nullptr || failed) return board;
     failed = true;
@@ -68,12 +68,12 @@ Board* theBoard() {
                                         {"BUFFERS", "buffers"},
                                         {"PATIENT", "patient"}};
     for (const auto& [variable, name] : names)
-        if (const char* value = setting(variable); *value != 0 && problem.empty())
+        if (const char* value = Setting(variable); *value != 0 && problem.empty())
             problem = settings.set(name, value);
     try {
         if (problem.empty()) {
             board = new Board(settings);
-            if (!addFaults(setting("FAULTS"))) problem = "EMULATED_BOARD_FAULTS cannot be read";
+            if (!AddFaults(Setting("FAULTS"))) problem = "EMULATED_BOARD_FAULTS cannot be read";
         }
     } catch (const std::exception& error) {
         problem = error.what();
@@ -89,11 +89,11 @@ Board* theBoard() {
 
 enum class Device { None, Missing, Locked, Present };
 
-Device deviceAt(const char* path) {
+Device DeviceAt(const char* path) {
     std::string_view name = path == nullptr ? "" : path;
     if (!name.starts_with(devicePrefix)) return Device::None;
     name.remove_prefix(devicePrefix.size());
-    std::string_view existing = setting("DEVICES");
+    std::string_view existing = Setting("DEVICES");
     if (existing.empty()) existing = "c2h_0 h2c_0";
     while (!existing.empty()) {
         const std::size_t end = std::min(existing.find(' '), existing.size());
@@ -102,17 +102,17 @@ Device deviceAt(const char* path) {
         const bool locked = device.ends_with('!');
         device.remove_suffix(locked ? 1 : 0);
         if (device == name)
-            return theBoard() == nullptr ? Device::Missing : locked ? Device::Locked : Device::Present;
+            return TheBoard() == nullptr ? Device::Missing : locked ? Device::Locked : Device::Present;
     }
     return Device::Missing;
 }
 
-bool isBoard(int file) {
+bool IsBoard(int file) {
     return file >= 0 && file < largestDescriptor && positions[file].load(std::memory_order_relaxed) != 0;
 }
 
-int openFile(const char* path, int flags, mode_t mode) {
-    const Device device = deviceAt(path);
+int OpenFile(const char* path, int flags, mode_t mode) {
+    const Device device = DeviceAt(path);
     if (device == Device::None) return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
     if (device != Device::Present) {
         errno = device == Device::Locked ? EACCES : ENOENT;
@@ -128,8 +128,8 @@ int openFile(const char* path, int flags, mode_t mode) {
     return file;
 }
 
-int statFile(const char* path, struct stat* status) {
-    const Device device = deviceAt(path);
+int StatFile(const char* path, struct stat* status) {
+    const Device device = DeviceAt(path);
     if (device == Device::Missing) {
         errno = ENOENT;
         return -1;
@@ -138,8 +138,8 @@ int statFile(const char* path, struct stat* status) {
         syscall(SYS_newfstatat, AT_FDCWD, device == Device::None ? path : "/dev/null", status, 0));
 }
 
-off_t seekFile(int file, off_t offset, int origin) {
-    if (!isBoard(file)) return syscall(SYS_lseek, file, offset, origin);
+off_t SeekFile(int file, off_t offset, int origin) {
+    if (!IsBoard(file)) return syscall(SYS_lseek, file, offset, origin);
     const std::int64_t position = (origin == SEEK_CUR ? positions[file] - 1 : 0) + offset;
     if (origin == SEEK_END || position < 0) {
         errno = EINVAL;
@@ -149,12 +149,12 @@ off_t seekFile(int file, off_t offset, int origin) {
     return position;
 }
 
-ssize_t readFile(int file, void* data, std::size_t size) {
-    if (!isBoard(file)) return syscall(SYS_read, file, data, size);
+ssize_t ReadFile(int file, void* data, std::size_t size) {
+    if (!IsBoard(file)) return syscall(SYS_read, file, data, size);
     return board->read(static_cast<std::uint64_t>(positions[file] - 1), data, size);
 }
 
-mode_t modeOf(int flags, va_list arguments) {
+mode_t ModeOf(int flags, va_list arguments) {
     return (flags & (O_CREAT | O_TMPFILE)) != 0 ? va_arg(arguments, mode_t) : 0;
 }
 
@@ -163,57 +163,57 @@ mode_t modeOf(int flags, va_list arguments) {
 TAKEN_OVER int open(const char* path, int flags, ...) {
     va_list arguments;
     va_start(arguments, flags);
-    const mode_t mode = modeOf(flags, arguments);
+    const mode_t mode = ModeOf(flags, arguments);
     va_end(arguments);
-    return openFile(path, flags, mode);
+    return OpenFile(path, flags, mode);
 }
 
 TAKEN_OVER int open64(const char* path, int flags, ...) {
     va_list arguments;
     va_start(arguments, flags);
-    const mode_t mode = modeOf(flags, arguments);
+    const mode_t mode = ModeOf(flags, arguments);
     va_end(arguments);
-    return openFile(path, flags, mode);
+    return OpenFile(path, flags, mode);
 }
 
 TAKEN_OVER int __open_2(const char* path, int flags) {
-    return openFile(path, flags, 0);
+    return OpenFile(path, flags, 0);
 }
 TAKEN_OVER int __open64_2(const char* path, int flags) {
-    return openFile(path, flags, 0);
+    return OpenFile(path, flags, 0);
 }
 
 TAKEN_OVER int stat(const char* path, struct stat* status) noexcept {
-    return statFile(path, status);
+    return StatFile(path, status);
 }
 TAKEN_OVER int stat64(const char* path, struct stat64* status) noexcept {
-    return statFile(path, reinterpret_cast<struct stat*>(status));
+    return StatFile(path, reinterpret_cast<struct stat*>(status));
 }
 
 TAKEN_OVER off_t lseek(int file, off_t offset, int origin) noexcept {
-    return seekFile(file, offset, origin);
+    return SeekFile(file, offset, origin);
 }
 TAKEN_OVER off64_t lseek64(int file, off64_t offset, int origin) noexcept {
-    return seekFile(file, offset, origin);
+    return SeekFile(file, offset, origin);
 }
 
 TAKEN_OVER ssize_t read(int file, void* data, std::size_t size) {
-    return readFile(file, data, size);
+    return ReadFile(file, data, size);
 }
 TAKEN_OVER ssize_t __read_chk(int file, void* data, std::size_t size, std::size_t capacity) {
     if (size > capacity) std::abort();
-    return readFile(file, data, size);
+    return ReadFile(file, data, size);
 }
 
 TAKEN_OVER ssize_t write(int file, const void* data, std::size_t size) {
-    if (!isBoard(file)) return syscall(SYS_write, file, data, size);
+    if (!IsBoard(file)) return syscall(SYS_write, file, data, size);
     const ssize_t moved = board->write(static_cast<std::uint64_t>(positions[file] - 1), data, size);
     clockOffset = board->clockOffset();
     return moved;
 }
 
 TAKEN_OVER int close(int file) {
-    if (isBoard(file)) positions[file] = 0;
+    if (IsBoard(file)) positions[file] = 0;
     return static_cast<int>(syscall(SYS_close, file));
 }
 
@@ -229,20 +229,20 @@ TAKEN_OVER int clock_gettime(clockid_t clock, struct timespec* time) noexcept {
 TAKEN_OVER void emulated_board_restart() {
     delete std::exchange(board, nullptr);
     clockOffset = 0;
-    theBoard();
+    TheBoard();
 }
 
 TAKEN_OVER int emulated_board_fault(const char* text) {
     const auto fault = Fault::parse(text);
-    if (!fault || theBoard() == nullptr) return 0;
+    if (!fault || TheBoard() == nullptr) return 0;
     board->add(*fault);
     return 1;
 }
 
 TAKEN_OVER std::size_t emulated_board_commands(EmulatedBoardCommand* commands, std::size_t capacity) {
-    return theBoard() == nullptr ? 0 : board->takeCommands(commands, capacity);
+    return TheBoard() == nullptr ? 0 : board->takeCommands(commands, capacity);
 }
 
 TAKEN_OVER std::uint64_t emulated_board_transfers(std::size_t size) {
-    return theBoard() == nullptr ? 0 : board->countTransfers(size);
+    return TheBoard() == nullptr ? 0 : board->countTransfers(size);
 }

@@ -1,5 +1,6 @@
 /* A controller board that does not exist. A program that links or preloads this library finds it
- * behind "/dev/xdma0_c2h_0" and "/dev/xdma0_h2c_0"; every other file is left alone.
+ * behind "/dev/xdma0_c2h_0" and "/dev/xdma0_h2c_0"; every other file is left alone. The server gets it
+ * with LD_PRELOAD=build/release/bin/libemulated_board.so.
  *
  * Settings, in the environment; they are read when the first of these paths is used:
  *

@@ -20,7 +20,7 @@ constexpr std::array<std::pair<std::string_view, Fault::Action>, 9> actions{{
     {"stuck", Fault::Action::Stuck},
 }};
 
-bool readNumber(std::string_view text, std::int64_t& number) {
+bool ReadNumber(std::string_view text, std::int64_t& number) {
     const bool negative = text.starts_with('-');
     text.remove_prefix(negative ? 1 : 0);
     const bool hexadecimal = text.starts_with("0x");
@@ -31,7 +31,7 @@ bool readNumber(std::string_view text, std::int64_t& number) {
     return result.ec == std::errc{} && result.ptr == end;
 }
 
-bool readPlace(Fault::Action action, std::string_view text, std::uint32_t& place) {
+bool ReadPlace(Fault::Action action, std::string_view text, std::uint32_t& place) {
     constexpr std::array<std::string_view, 3> transfers{"read", "write", "data"};
     constexpr std::array<std::string_view, 2> drives{"advance", "focus"};
     const auto find = [&](const auto& names) {
@@ -45,7 +45,7 @@ bool readPlace(Fault::Action action, std::string_view text, std::uint32_t& place
     if (action == Fault::Action::Stuck) return find(drives);
     if (action >= Fault::Action::Short) return find(transfers);
     std::int64_t code = 0;
-    if (text != "any" && (!readNumber(text, code) || code <= 0 || code > 0xFFFF)) return false;
+    if (text != "any" && (!ReadNumber(text, code) || code <= 0 || code > 0xFFFF)) return false;
     place = static_cast<std::uint32_t>(code);
     return true;
 }
@@ -69,9 +69,9 @@ std::optional<Fault> Fault::parse(std::string_view text) {
         }
     const bool repeats = parts[2].starts_with('*');
     std::int64_t count = 0;
-    if (!known || !readPlace(fault.action, parts[1], fault.where) ||
-        !readNumber(parts[2].substr(repeats ? 1 : 0), count) || count <= 0 || count > 0xFFFFFFFF ||
-        !readNumber(parts[3], fault.value))
+    if (!known || !ReadPlace(fault.action, parts[1], fault.where) ||
+        !ReadNumber(parts[2].substr(repeats ? 1 : 0), count) || count <= 0 || count > 0xFFFFFFFF ||
+        !ReadNumber(parts[3], fault.value))
         return std::nullopt;
     fault.count = static_cast<std::uint32_t>(count);
     fault.every = repeats ? fault.count : 0;
@@ -80,15 +80,15 @@ std::optional<Fault> Fault::parse(std::string_view text) {
 
 std::optional<std::int64_t> Faults::due(Fault::Action action, std::uint32_t where) {
     std::optional<std::int64_t> value;
-    for (std::size_t i = 0; i < faults.size(); ++i) {
-        Fault& fault = faults[i];
+    for (std::size_t i = 0; i < faults_.size(); ++i) {
+        Fault& fault = faults_[i];
         const bool anyCommand = action < Fault::Action::Short && fault.where == 0;
         if (fault.action != action || (fault.where != where && !anyCommand) || --fault.count > 0) continue;
         value = fault.value;
         if (fault.every > 0)
             fault.count = fault.every;
         else
-            faults.erase(faults.begin() + static_cast<std::ptrdiff_t>(i--));
+            faults_.erase(faults_.begin() + static_cast<std::ptrdiff_t>(i--));
     }
     return value;
 }

@@ -21,11 +21,11 @@ struct Fault {
 
 class Faults {
 public:
-    void add(const Fault& fault) { faults.push_back(fault); }
-    bool empty() const { return faults.empty(); }
+    void add(const Fault& fault) { faults_.push_back(fault); }
+    bool empty() const { return faults_.empty(); }
     // Counts one occasion for all faults of this action, and returns the value of the one that is due.
     std::optional<std::int64_t> due(Fault::Action action, std::uint32_t where);
 
 private:
-    std::vector<Fault> faults;
+    std::vector<Fault> faults_;
 };

@@ -67,10 +67,10 @@ public:
     void follow(std::int64_t position, DriveState state);
 
     bool moving() const {
-        return state == static_cast<std::uint8_t>(DriveState::Reference) || (state >= 2 && state <= 5);
+        return state_ == static_cast<std::uint8_t>(DriveState::Reference) || (state_ >= 2 && state_ <= 5);
     }
-    bool busy() const { return moving() || (state >= 7 && state <= 10 && number == advanceDrive); }
-    Time arrival() const { return end; }
+    bool busy() const { return moving() || (state_ >= 7 && state_ <= 10 && number_ == advanceDrive); }
+    Time arrival() const { return end_; }
     std::int64_t position(Time now) const;
     // 0, or the error state that a collision has left since the last call.
     std::uint8_t takeCollision();
@@ -81,11 +81,11 @@ private:
     void run(std::int64_t target, bool slow, Time now, bool guarded = true);
     void finish(Time now);
 
-    const std::int64_t number;
-    const std::uint8_t zeroSwitchError, endSwitchError;
-    const Result busyResult;
-    std::uint8_t state = 0, previousState = 0, collision = 0, nextError = 0;
-    bool referenced = false, zeroSwitch = false, endSwitch = false, fromZero = false;
-    std::int64_t from, to;
-    Time begin = 0, end = 0, previousDuration = 0;
+    const std::int64_t number_;
+    const std::uint8_t zeroSwitchError_, endSwitchError_;
+    const Result busyResult_;
+    std::uint8_t state_ = 0, previousState_ = 0, collision_ = 0, nextError_ = 0;
+    bool referenced_ = false, zeroSwitch_ = false, endSwitch_ = false, fromZero_ = false;
+    std::int64_t from_, to_;
+    Time begin_ = 0, end_ = 0, previousDuration_ = 0;
 };

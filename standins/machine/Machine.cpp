@@ -10,17 +10,17 @@ namespace {
 
 constexpr std::uint32_t standing = 0x1FFFFF;
 
-std::int64_t wholeSteps(std::int64_t position) {
+std::int64_t WholeSteps(std::int64_t position) {
     return (position + (std::int64_t{1} << 31)) >> 32;
 }
 
-std::uint64_t microsecondsNow() {
+std::uint64_t MicrosecondsNow() {
     using namespace std::chrono;
     return static_cast<std::uint64_t>(
         duration_cast<microseconds>(system_clock::now().time_since_epoch()).count());
 }
 
-bool readNumber(const std::string& text, double& number) {
+bool ReadNumber(const std::string& text, double& number) {
     const char* end = text.data() + text.size();
     const auto result = std::from_chars(text.data(), end, number);
     return result.ec == std::errc{} && result.ptr == end && std::isfinite(number);
@@ -30,7 +30,7 @@ bool readNumber(const std::string& text, double& number) {
 
 std::string MachineSettings::set(const std::string& name, const std::string& value) {
     double number = 0;
-    const bool isNumber = readNumber(value, number);
+    const bool isNumber = ReadNumber(value, number);
     if (name == "record") {
         record = value;
     } else if (name == "speed") {
@@ -55,37 +55,37 @@ std::string MachineSettings::set(const std::string& name, const std::string& val
 }
 
 Machine::Machine(const MachineSettings& settings)
-    : settings(settings), poweredOn(microsecondsNow()),
-      revolution(settings.drumSpeed > 0 ? static_cast<Time>(60e9 / settings.drumSpeed) : 0),
-      record(settings.record), advance(advanceDrive, 13, 14, Result::AxialBusy),
-      focus(focusDrive, 9, 11, Result::FocusBusy) {
+    : settings_(settings), poweredOn_(MicrosecondsNow()),
+      revolution_(settings.drumSpeed > 0 ? static_cast<Time>(60e9 / settings.drumSpeed) : 0),
+      record_(settings.record), advance_(advanceDrive, 13, 14, Result::AxialBusy),
+      focus_(focusDrive, 9, 11, Result::FocusBusy) {
     void* memory = mmap(nullptr, plotMemorySize, PROT_READ | PROT_WRITE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (memory == MAP_FAILED) throw std::bad_alloc();
-    plotMemory = static_cast<std::uint8_t*>(memory);
-    write(
-        Event::Power, 0,
-        {1, std::llround(settings.speed * 1000), std::llround(settings.drumSpeed * 1000), settings.buffers});
+    plotMemory_ = static_cast<std::uint8_t*>(memory);
+    write(Event::Power, 0,
+          {1, std::llround(settings_.speed * 1000), std::llround(settings_.drumSpeed * 1000),
+           settings_.buffers});
 }
 
 Machine::~Machine() {
-    munmap(plotMemory, plotMemorySize);
+    munmap(plotMemory_, plotMemorySize);
 }
 
 void Machine::write(Event kind, Time at, const std::array<std::int64_t, 6>& values,
                     std::span<const std::uint8_t> data) {
-    record.write(kind,
-                 poweredOn + static_cast<std::uint64_t>(static_cast<double>(at) / settings.speed / 1000),
-                 values, data);
+    record_.write(kind,
+                  poweredOn_ + static_cast<std::uint64_t>(static_cast<double>(at) / settings_.speed / 1000),
+                  values, data);
 }
 
 void Machine::advanceTo(Time now) {
-    if (now <= time) return;
+    if (now <= time_) return;
     plotTo(now);
-    advance.advanceTo(now);
-    focus.advanceTo(now);
+    advance_.advanceTo(now);
+    focus_.advanceTo(now);
     noteCollisions(now);
-    time = now;
+    time_ = now;
 }
 
 void Machine::noteCollisions(Time at) {
@@ -95,229 +95,234 @@ void Machine::noteCollisions(Time at) {
 }
 
 Time Machine::nextZero(Time from) const {
-    return (from + revolution - 1) / revolution * revolution;
+    return (from + revolution_ - 1) / revolution_ * revolution_;
 }
 
 void Machine::plotTo(Time now) {
-    while (state == PlotState::Plotting || (state == PlotState::Paused && burning)) {
-        if (burning) {
-            const Time end = burningSince + revolution;
+    while (state_ == PlotState::Plotting || (state_ == PlotState::Paused && burning_)) {
+        if (burning_) {
+            const Time end = burningSince_ + revolution_;
             if (end > now) return;
             endRevolution(end);
             continue;
         }
-        if (advance.moving()) {
-            if (advance.arrival() > now) return;
-            ready = std::max(ready, advance.arrival());
-            advance.advanceTo(ready);
+        if (advance_.moving()) {
+            if (advance_.arrival() > now) return;
+            ready_ = std::max(ready_, advance_.arrival());
+            advance_.advanceTo(ready_);
         }
-        if (!skips.empty() && skips.front().before == plotted) {
-            const std::int64_t target = skips.front().target;
-            write(Event::Jump, ready, {wholeSteps(position), target});
-            position = target << 32;
-            skips.pop_front();
+        if (!skips_.empty() && skips_.front().before == plotted_) {
+            const std::int64_t target = skips_.front().target;
+            write(Event::Jump, ready_, {WholeSteps(position_), target});
+            position_ = target << 32;
+            skips_.pop_front();
         }
-        if (advance.position(ready) != wholeSteps(position)) {
-            advance.jumpTo(wholeSteps(position), ready);
+        if (advance_.position(ready_) != WholeSteps(position_)) {
+            advance_.jumpTo(WholeSteps(position_), ready_);
             continue;
         }
         const bool empty = usedEntries() == 0;
-        if (empty && closed) {
-            state = PlotState::Finished;
-            const bool back = parameters.advance < 0;
-            advance.follow(wholeSteps(position), parameters.spiral ? DriveState::Idle
-                                                 : back            ? DriveState::BlockToZero
-                                                                   : DriveState::BlockFromZero);
-            write(Event::Finished, ready, {static_cast<std::int64_t>(plotted)});
+        if (empty && closed_) {
+            state_ = PlotState::Finished;
+            const bool back = parameters_.advance < 0;
+            advance_.follow(WholeSteps(position_), parameters_.spiral ? DriveState::Idle
+                                                   : back             ? DriveState::BlockToZero
+                                                                      : DriveState::BlockFromZero);
+            write(Event::Finished, ready_, {static_cast<std::int64_t>(plotted_)});
             return;
         }
-        if (revolution == 0 || (settings.patient && !closed && usedEntries() <= entryCount / 2)) {
-            ready = now;
+        if (revolution_ == 0 || (settings_.patient && !closed_ && usedEntries() <= entryCount_ / 2)) {
+            ready_ = now;
             return;
         }
-        const Time zero = nextZero(ready);
+        const Time zero = nextZero(ready_);
         if (zero > now) return;
         if (empty) {
-            state = PlotState::Underrun;
-            advance.follow(wholeSteps(position), DriveState::Idle);
-            write(Event::Underrun, zero, {static_cast<std::int64_t>(plotted)});
+            state_ = PlotState::Underrun;
+            advance_.follow(WholeSteps(position_), DriveState::Idle);
+            write(Event::Underrun, zero, {static_cast<std::int64_t>(plotted_)});
             return;
         }
-        burning = true;
-        burningSince = zero;
-        const int direction = parameters.advance < 0 ? 0 : 1;
+        burning_ = true;
+        burningSince_ = zero;
+        const int direction = parameters_.advance < 0 ? 0 : 1;
         const int mode =
-            static_cast<int>(parameters.spiral ? DriveState::SpiralToZero : DriveState::BlockToZero);
-        advance.follow(wholeSteps(position), static_cast<DriveState>(mode + direction));
+            static_cast<int>(parameters_.spiral ? DriveState::SpiralToZero : DriveState::BlockToZero);
+        advance_.follow(WholeSteps(position_), static_cast<DriveState>(mode + direction));
     }
 }
 
 void Machine::burn(Time at, std::uint32_t pixels, bool cutOff) {
-    const std::size_t entry = plotted % entryCount;
+    const std::size_t entry = plotted_ % entryCount_;
     write(Event::Rotation, at,
-          {wholeSteps(position), (blockDone[entry] ? 1 : 0) | (cutOff ? 2 : 0), position,
-           static_cast<std::int64_t>(plotted)},
-          {plotMemory + entry * entrySize, std::size_t{pixels} * 8});
+          {WholeSteps(position_), (blockDone_[entry] ? 1 : 0) | (cutOff ? 2 : 0), position_,
+           static_cast<std::int64_t>(plotted_)},
+          {plotMemory_ + entry * entrySize_, std::size_t{pixels} * 8});
 }
 
 void Machine::endRevolution(Time at) {
-    burn(at, parameters.drumPixels, false);
-    if (parameters.spiral || blockDone[plotted % entryCount]) position += parameters.advance;
-    ++plotted;
-    burning = false;
-    ready = at;
-    advance.follow(wholeSteps(position), DriveState::Idle);
+    burn(at, parameters_.drumPixels, false);
+    if (parameters_.spiral || blockDone_[plotted_ % entryCount_]) position_ += parameters_.advance;
+    ++plotted_;
+    burning_ = false;
+    ready_ = at;
+    advance_.follow(WholeSteps(position_), DriveState::Idle);
 }
 
 Result Machine::setEncoderTicks(std::uint32_t ticks) {
     if (ticks == 0) return Result::IllegalArgument;
-    encoderTicks = ticks;
-    write(Event::Ticks, time, {ticks});
+    encoderTicks_ = ticks;
+    write(Event::Ticks, time_, {ticks});
     return Result::Success;
 }
 
 Result Machine::prepare(const PlotParameters& wanted) {
-    if (state != PlotState::Idle && state != PlotState::Prepared && state != PlotState::Finished)
+    if (state_ != PlotState::Idle && state_ != PlotState::Prepared && state_ != PlotState::Finished)
         return Result::IllegalPlotState;
-    if (direct) return Result::IllegalPlotState;
+    if (direct_) return Result::IllegalPlotState;
     const std::size_t size = (std::size_t{wanted.drumPixels} * 8 + 15) / 16 * 16;
     if (wanted.drumPixels == 0 || size > plotMemorySize / 2) return Result::IllegalArgument;
-    parameters = wanted;
-    entrySize = static_cast<std::uint32_t>(size);
-    entryCount = static_cast<std::uint32_t>(std::min<std::size_t>(plotMemorySize / size, settings.buffers));
-    blockDone.assign(entryCount, false);
-    registered = plotted = 0;
-    skips.clear();
-    closed = false;
-    state = PlotState::Prepared;
-    write(Event::Prepare, time,
+    parameters_ = wanted;
+    entrySize_ = static_cast<std::uint32_t>(size);
+    entryCount_ = static_cast<std::uint32_t>(std::min<std::size_t>(plotMemorySize / size, settings_.buffers));
+    blockDone_.assign(entryCount_, false);
+    registered_ = plotted_ = 0;
+    skips_.clear();
+    closed_ = false;
+    state_ = PlotState::Prepared;
+    write(Event::Prepare, time_,
           {wanted.drumPixels, (wanted.bilevel ? 1 : 0) | (wanted.spiral ? 2 : 0), wanted.advance,
            wanted.settleTime});
     return Result::Success;
 }
 
 void Machine::setBeamDelay(std::uint32_t beam, std::uint32_t pixels, std::uint32_t partsOfPixel) {
-    write(Event::Delay, time, {beam, pixels, partsOfPixel});
+    write(Event::Delay, time_, {beam, pixels, partsOfPixel});
 }
 
 void Machine::setBilevelIntensities(std::uint32_t beam, std::uint32_t none, std::uint32_t one,
                                     std::uint32_t both) {
-    write(Event::Intensity, time, {beam, none, one, both});
+    write(Event::Intensity, time_, {beam, none, one, both});
 }
 
 std::uint32_t Machine::entryOffset(std::uint32_t n) const {
-    return entryCount == 0 ? 0 : static_cast<std::uint32_t>((registered + n) % entryCount) * entrySize;
+    return entryCount_ == 0 ? 0 : static_cast<std::uint32_t>((registered_ + n) % entryCount_) * entrySize_;
 }
 
 Result Machine::registerEntry(bool done) {
-    if (state == PlotState::Underrun) return Result::Underrun;
-    if (state == PlotState::Idle || state == PlotState::Finished || closed) return Result::IllegalPlotState;
-    if (usedEntries() == entryCount) return Result::BufferFull;
-    blockDone[registered % entryCount] = done;
-    ++registered;
+    if (state_ == PlotState::Underrun) return Result::Underrun;
+    if (state_ == PlotState::Idle || state_ == PlotState::Finished || closed_)
+        return Result::IllegalPlotState;
+    if (usedEntries() == entryCount_) return Result::BufferFull;
+    blockDone_[registered_ % entryCount_] = done;
+    ++registered_;
     return Result::Success;
 }
 
 Result Machine::skipTo(std::uint32_t target) {
-    if (state == PlotState::Underrun) return Result::Underrun;
-    if (state == PlotState::Idle || state == PlotState::Finished || closed) return Result::IllegalPlotState;
-    if (advance.config.maxSteps > 0 && target > advance.config.maxSteps) return Result::AxialMoveError;
-    if (!skips.empty() && skips.back().before == registered)
-        skips.back().target = target;
+    if (state_ == PlotState::Underrun) return Result::Underrun;
+    if (state_ == PlotState::Idle || state_ == PlotState::Finished || closed_)
+        return Result::IllegalPlotState;
+    if (advance_.config.maxSteps > 0 && target > advance_.config.maxSteps) return Result::AxialMoveError;
+    if (!skips_.empty() && skips_.back().before == registered_)
+        skips_.back().target = target;
     else
-        skips.push_back({registered, target});
+        skips_.push_back({registered_, target});
     return Result::Success;
 }
 
 Result Machine::start() {
-    if (state == PlotState::Plotting || state == PlotState::Paused) return Result::MultipleStarts;
-    if (state != PlotState::Prepared) return Result::IllegalPlotState;
-    if (registered == 0) return Result::InsufficientData;
-    state = PlotState::Plotting;
-    ready = time;
-    position = (advance.moving() ? advance.position(advance.arrival()) : advance.position(time)) << 32;
-    write(Event::Start, time);
+    if (state_ == PlotState::Plotting || state_ == PlotState::Paused) return Result::MultipleStarts;
+    if (state_ != PlotState::Prepared) return Result::IllegalPlotState;
+    if (registered_ == 0) return Result::InsufficientData;
+    state_ = PlotState::Plotting;
+    ready_ = time_;
+    position_ = (advance_.moving() ? advance_.position(advance_.arrival()) : advance_.position(time_)) << 32;
+    write(Event::Start, time_);
     return Result::Success;
 }
 
 Result Machine::closeDownloads() {
-    if (state == PlotState::Underrun) return Result::Underrun;
-    if (state == PlotState::Idle || state == PlotState::Finished) return Result::IllegalPlotState;
-    closed = true;
-    write(Event::Close, time);
+    if (state_ == PlotState::Underrun) return Result::Underrun;
+    if (state_ == PlotState::Idle || state_ == PlotState::Finished) return Result::IllegalPlotState;
+    closed_ = true;
+    write(Event::Close, time_);
     return Result::Success;
 }
 
 Result Machine::pause() {
-    if (state == PlotState::Plotting) {
-        state = PlotState::Paused;
-        write(Event::Pause, time);
+    if (state_ == PlotState::Plotting) {
+        state_ = PlotState::Paused;
+        write(Event::Pause, time_);
     }
     return Result::Success;
 }
 
 Result Machine::resume() {
-    if (state == PlotState::Paused) {
-        state = PlotState::Plotting;
-        ready = std::max(ready, time);
-        write(Event::Resume, time);
+    if (state_ == PlotState::Paused) {
+        state_ = PlotState::Plotting;
+        ready_ = std::max(ready_, time_);
+        write(Event::Resume, time_);
     }
     return Result::Success;
 }
 
 void Machine::stop() {
-    if (direct) leaveDirectAccess();
-    if (burning) {
-        const double part = static_cast<double>(time - burningSince) / static_cast<double>(revolution);
-        burn(time, static_cast<std::uint32_t>(parameters.drumPixels * std::clamp(part, 0.0, 1.0)), true);
-        burning = false;
+    if (direct_) leaveDirectAccess();
+    if (burning_) {
+        const double part = static_cast<double>(time_ - burningSince_) / static_cast<double>(revolution_);
+        burn(time_, static_cast<std::uint32_t>(parameters_.drumPixels * std::clamp(part, 0.0, 1.0)), true);
+        burning_ = false;
     }
-    const bool running = state == PlotState::Plotting || state == PlotState::Paused;
-    if (running || state == PlotState::Finished) advance.stop(time);
-    write(Event::Stop, time, {running ? 1 : 0, static_cast<std::int64_t>(plotted)});
-    state = PlotState::Idle;
-    registered = plotted = 0;
-    skips.clear();
-    closed = false;
+    const bool running = state_ == PlotState::Plotting || state_ == PlotState::Paused;
+    // A finished engraving in block mode still holds the advance, but a later move is none of its own.
+    if (running || !advance_.moving()) advance_.stop(time_);
+    write(Event::Stop, time_, {running ? 1 : 0, static_cast<std::int64_t>(plotted_)});
+    state_ = PlotState::Idle;
+    registered_ = plotted_ = 0;
+    skips_.clear();
+    closed_ = false;
 }
 
 Result Machine::enterDirectAccess() {
-    if (direct || (state != PlotState::Idle && state != PlotState::Finished)) return Result::IllegalPlotState;
-    direct = true;
-    write(Event::Direct, time, {1});
+    if (direct_ || state_ == PlotState::Plotting || state_ == PlotState::Paused ||
+        state_ == PlotState::Underrun)
+        return Result::IllegalPlotState;
+    direct_ = true;
+    write(Event::Direct, time_, {1});
     return Result::Success;
 }
 
 Result Machine::leaveDirectAccess() {
-    if (!direct) return Result::IllegalPlotState;
-    direct = false;
-    write(Event::Direct, time, {0});
+    if (!direct_) return Result::IllegalPlotState;
+    direct_ = false;
+    write(Event::Direct, time_, {0});
     return Result::Success;
 }
 
 Result Machine::setLevels(const std::array<std::uint16_t, 8>& levels, bool done) {
-    if (!direct) return Result::IllegalPlotState;
+    if (!direct_) return Result::IllegalPlotState;
     if (std::any_of(levels.begin(), levels.end(), [](std::uint16_t level) { return level > 4095; }))
         return Result::IllegalArgument;
-    write(Event::Levels, time, {done ? 1 : 0},
+    write(Event::Levels, time_, {done ? 1 : 0},
           {reinterpret_cast<const std::uint8_t*>(levels.data()), sizeof levels});
     return Result::Success;
 }
 
 Result Machine::runDrive(std::int64_t drive, std::int64_t target, bool slow) {
     // While an engraving runs the advance follows the beams.
-    if (drive == advanceDrive && (state == PlotState::Plotting || burning)) return Result::AxialBusy;
-    const std::int64_t from = at(drive).position(time);
-    const Result result = at(drive).moveTo(target, slow, time);
+    if (drive == advanceDrive && (state_ == PlotState::Plotting || burning_)) return Result::AxialBusy;
+    const std::int64_t from = at(drive).position(time_);
+    const Result result = at(drive).moveTo(target, slow, time_);
     if (result == Result::Success) {
-        write(Event::Move, time, {drive, from, target, slow ? 1 : 0});
-        noteCollisions(time);
+        write(Event::Move, time_, {drive, from, target, slow ? 1 : 0});
+        noteCollisions(time_);
     }
     return result;
 }
 
 Result Machine::move(std::int64_t drive, std::int32_t steps, bool slow) {
-    return runDrive(drive, at(drive).position(time) + steps, slow);
+    return runDrive(drive, at(drive).position(time_) + steps, slow);
 }
 
 Result Machine::moveTo(std::int64_t drive, std::uint32_t target, bool slow) {
@@ -325,29 +330,29 @@ Result Machine::moveTo(std::int64_t drive, std::uint32_t target, bool slow) {
 }
 
 Result Machine::reference(std::int64_t drive) {
-    if (drive == advanceDrive && (state == PlotState::Plotting || burning)) return Result::AxialBusy;
-    const std::int64_t from = at(drive).position(time);
-    const Result result = at(drive).reference(time);
-    if (result == Result::Success) write(Event::Reference, time, {drive, from});
+    if (drive == advanceDrive && (state_ == PlotState::Plotting || burning_)) return Result::AxialBusy;
+    const std::int64_t from = at(drive).position(time_);
+    const Result result = at(drive).reference(time_);
+    if (result == Result::Success) write(Event::Reference, time_, {drive, from});
     return result;
 }
 
 void Machine::reset(std::int64_t drive) {
-    at(drive).reset(time);
-    write(Event::Reset, time, {drive, at(drive).position(time)});
+    at(drive).reset(time_);
+    write(Event::Reset, time_, {drive, at(drive).position(time_)});
 }
 
 void Machine::halt(std::int64_t drive, bool emergency) {
-    at(drive).stop(time);
-    write(Event::Halt, time, {drive, at(drive).position(time), emergency ? 1 : 0});
+    at(drive).stop(time_);
+    write(Event::Halt, time_, {drive, at(drive).position(time_), emergency ? 1 : 0});
 }
 
 DriveStatus Machine::driveStatus(std::int64_t drive) const {
-    DriveStatus status = (drive == focusDrive ? focus : advance).status(time);
-    if (drive == advanceDrive && burning && parameters.spiral) {
-        const double part = static_cast<double>(time - burningSince) / static_cast<double>(revolution);
-        status.position = static_cast<std::uint32_t>(
-            wholeSteps(position + static_cast<std::int64_t>(static_cast<double>(parameters.advance) * part)));
+    DriveStatus status = (drive == focusDrive ? focus_ : advance_).status(time_);
+    if (drive == advanceDrive && burning_ && parameters_.spiral) {
+        const double part = static_cast<double>(time_ - burningSince_) / static_cast<double>(revolution_);
+        status.position = static_cast<std::uint32_t>(WholeSteps(
+            position_ + static_cast<std::int64_t>(static_cast<double>(parameters_.advance) * part)));
     }
     return status;
 }
@@ -357,17 +362,19 @@ MachineStatus Machine::status() const {
     status.temperature = 45.0;
     status.vccInternal = 1.0;
     status.vccAuxiliary = 1.8;
-    status.encoderTicks = encoderTicks;
+    status.encoderTicks = encoderTicks_;
     status.tickPeriod = standing;
-    if (revolution > 0) {
-        status.encoderPosition = static_cast<std::uint32_t>(time % revolution * encoderTicks / revolution);
+    if (revolution_ > 0) {
+        status.encoderJitter = 2;
+        status.encoderPosition =
+            static_cast<std::uint32_t>(time_ % revolution_ * encoderTicks_ / revolution_);
         status.tickPeriod =
-            static_cast<std::uint32_t>(std::min<Time>(revolution / encoderTicks / 5, standing));
+            static_cast<std::uint32_t>(std::min<Time>(revolution_ / encoderTicks_ / 5, standing));
     }
-    status.drumPixels = parameters.drumPixels;
-    status.rotationsRequested = static_cast<std::uint32_t>(registered);
+    status.drumPixels = parameters_.drumPixels;
+    status.rotationsRequested = static_cast<std::uint32_t>(registered_);
     status.rotationsLeft = usedEntries();
-    status.plotState = state;
-    status.uptime = static_cast<std::uint64_t>(time / 1'000'000'000);
+    status.plotState = state_;
+    status.uptime = static_cast<std::uint64_t>(time_ / 1'000'000'000);
     return status;
 }

@@ -17,6 +17,10 @@
 #include <string>
 #include <vector>
 
+// What the board says of itself: firmware 2.1.0, as major << 20 | minor << 10 | patch.
+constexpr std::uint32_t machineFirmware = 2 << 20 | 1 << 10 | 0;
+constexpr std::uint32_t machineSerialNumber = 4711;
+
 struct MachineSettings {
     std::string record;          // file to append to, empty for none
     double speed = 1.0;          // seconds of the machine in one of ours
@@ -34,15 +38,15 @@ struct MachineSettings {
 // Our time as the machine's.
 class MachineClock {
 public:
-    explicit MachineClock(double speed) : speed(speed), start(std::chrono::steady_clock::now()) {}
+    explicit MachineClock(double speed) : speed_(speed), start_(std::chrono::steady_clock::now()) {}
     Time now() const {
-        const std::chrono::duration<double, std::nano> passed = std::chrono::steady_clock::now() - start;
-        return static_cast<Time>(passed.count() * speed);
+        const std::chrono::duration<double, std::nano> passed = std::chrono::steady_clock::now() - start_;
+        return static_cast<Time>(passed.count() * speed_);
     }
 
 private:
-    double speed;
-    std::chrono::steady_clock::time_point start;
+    double speed_;
+    std::chrono::steady_clock::time_point start_;
 };
 
 enum class PlotState : std::uint8_t {
@@ -65,7 +69,8 @@ struct PlotParameters {
 struct MachineStatus {
     double temperature, vccInternal, vccAuxiliary; // °C and volts
     std::uint32_t encoderTicks, encoderPosition;
-    std::uint32_t tickPeriod; // units of 5 ns, 0x1FFFFF when the drum stands
+    std::uint32_t tickPeriod;    // units of 5 ns, 0x1FFFFF when the drum stands
+    std::uint32_t encoderJitter; // units of 5 ns
     std::uint32_t drumPixels;
     std::uint32_t rotationsRequested, rotationsLeft;
     PlotState plotState;
@@ -96,17 +101,17 @@ public:
     // Also ends direct access.
     void stop();
 
-    std::span<std::uint8_t> memory() const { return {plotMemory, plotMemorySize}; }
-    std::uint32_t pixelBytes() const { return parameters.drumPixels * 8; }
-    std::uint32_t entryBytes() const { return entrySize; }
-    std::uint32_t entries() const { return entryCount; }
-    std::uint32_t usedEntries() const { return static_cast<std::uint32_t>(registered - plotted); }
-    std::uint32_t plottedEntries() const { return static_cast<std::uint32_t>(plotted); }
+    std::span<std::uint8_t> memory() const { return {plotMemory_, plotMemorySize}; }
+    std::uint32_t pixelBytes() const { return parameters_.drumPixels * 8; }
+    std::uint32_t entryBytes() const { return entrySize_; }
+    std::uint32_t entries() const { return entryCount_; }
+    std::uint32_t usedEntries() const { return static_cast<std::uint32_t>(registered_ - plotted_); }
+    std::uint32_t plottedEntries() const { return static_cast<std::uint32_t>(plotted_); }
     // Offset in the memory of the entry that is registered after the next n.
     std::uint32_t entryOffset(std::uint32_t n) const;
-    PlotState plotState() const { return state; }
-    // Paused, and the last revolution has ended.
-    bool standsStill() const { return state == PlotState::Paused && !burning; }
+    PlotState plotState() const { return state_; }
+    // Paused, and the last revolution or jump has ended.
+    bool standsStill() const { return state_ == PlotState::Paused && !burning_ && !advance_.moving(); }
 
     // Direct access to the beams; levels are 0 to 4095.
     Result enterDirectAccess();
@@ -131,37 +136,37 @@ private:
         std::uint32_t target;
     };
 
-    Drive& at(std::int64_t drive) { return drive == focusDrive ? focus : advance; }
-    void write(Event kind, Time time, const std::array<std::int64_t, 6>& values = {},
+    Drive& at(std::int64_t drive) { return drive == focusDrive ? focus_ : advance_; }
+    void write(Event kind, Time at, const std::array<std::int64_t, 6>& values = {},
                std::span<const std::uint8_t> data = {});
-    Time nextZero(Time time) const;
+    Time nextZero(Time from) const;
     void plotTo(Time now);
-    void endRevolution(Time time);
-    void burn(Time time, std::uint32_t pixels, bool cutOff);
-    void noteCollisions(Time time);
+    void endRevolution(Time at);
+    void burn(Time at, std::uint32_t pixels, bool cutOff);
+    void noteCollisions(Time at);
     Result runDrive(std::int64_t drive, std::int64_t target, bool slow);
 
-    const MachineSettings settings;
-    const std::uint64_t poweredOn; // microseconds since 1970
-    const Time revolution;         // 0 when the drum stands
-    Record record;
-    Time time = 0;
-    std::uint8_t* plotMemory;
+    const MachineSettings settings_;
+    const std::uint64_t poweredOn_; // microseconds since 1970
+    const Time revolution_;         // 0 when the drum stands
+    Record record_;
+    Time time_ = 0;
+    std::uint8_t* plotMemory_;
     static constexpr std::size_t plotMemorySize = std::size_t{512} << 20;
 
-    std::uint32_t encoderTicks = 9000;
-    PlotParameters parameters;
-    std::uint32_t entrySize = 16, entryCount = 0;
-    std::vector<bool> blockDone;
-    std::uint64_t registered = 0, plotted = 0;
-    std::deque<Skip> skips;
-    PlotState state = PlotState::Idle;
-    bool closed = false, started = false;
-    std::int64_t position = 0; // of the advance, in 1/2^32 steps
-    bool burning = false;
-    Time burningSince = 0;
-    Time ready = 0; // from when on the next revolution can begin
+    std::uint32_t encoderTicks_ = 9000;
+    PlotParameters parameters_;
+    std::uint32_t entrySize_ = 16, entryCount_ = 0;
+    std::vector<bool> blockDone_;
+    std::uint64_t registered_ = 0, plotted_ = 0;
+    std::deque<Skip> skips_;
+    PlotState state_ = PlotState::Idle;
+    bool closed_ = false;
+    std::int64_t position_ = 0; // of the advance, in 1/2^32 steps
+    bool burning_ = false;
+    Time burningSince_ = 0;
+    Time ready_ = 0; // from when on the next revolution can begin
 
-    bool direct = false;
-    Drive advance, focus;
+    bool direct_ = false;
+    Drive advance_, focus_;
 };

@@ -22,37 +22,37 @@
 #include <string>
 #include <vector>
 
-constexpr std::uint32_t eventKind(const char (&letters)[5]) {
+constexpr std::uint32_t EventKind(const char (&letters)[5]) {
     std::uint32_t kind = 0;
     for (int i = 3; i >= 0; --i) kind = kind << 8 | static_cast<unsigned char>(letters[i]);
     return kind;
 }
 
 enum class Event : std::uint32_t {
-    Power = eventKind("POWR"),     // format version 1, speed factor x 1000, drum speed in rpm x 1000, buffers
-    Ticks = eventKind("TICK"),     // encoder ticks per revolution
-    Prepare = eventKind("PREP"),   // drum pixels, flags (1 bilevel, 2 spiral), advance of a revolution in
+    Power = EventKind("POWR"),     // format version 1, speed factor x 1000, drum speed in rpm x 1000, buffers
+    Ticks = EventKind("TICK"),     // encoder ticks per revolution
+    Prepare = EventKind("PREP"),   // drum pixels, flags (1 bilevel, 2 spiral), advance of a revolution in
                                    // 1/2^32 steps, settle time of the head
-    Delay = eventKind("DLAY"),     // beam, whole pixels, parts of a pixel
-    Intensity = eventKind("INTS"), // beam, intensity 0 to 4095 with no, one and both neighbours set
-    Start = eventKind("STRT"),
-    Close = eventKind("CLOS"), // no more data will come
-    Pause = eventKind("PAUS"), // asked for; the running revolution is still burnt
-    Resume = eventKind("RESU"),
-    Stop = eventKind("STOP"),      // 1 when it cut off an engraving, rotations burnt whole
-    Jump = eventKind("JUMP"),      // advance position before and after, in steps
-    Rotation = eventKind("ROTA"),  // advance position in steps, flags (1 block done, 2 cut off by a stop),
+    Delay = EventKind("DLAY"),     // beam, whole pixels, parts of a pixel
+    Intensity = EventKind("INTS"), // beam, intensity 0 to 4095 with no, one and both neighbours set
+    Start = EventKind("STRT"),
+    Close = EventKind("CLOS"), // no more data will come
+    Pause = EventKind("PAUS"), // asked for; the running revolution is still burnt
+    Resume = EventKind("RESU"),
+    Stop = EventKind("STOP"),      // 1 when it cut off an engraving, rotations burnt whole
+    Jump = EventKind("JUMP"),      // advance position before and after, in steps
+    Rotation = EventKind("ROTA"),  // advance position in steps, flags (1 block done, 2 cut off by a stop),
                                    // the position in 1/2^32 steps, number from 0. Data: the pixels burnt,
                                    // eight bytes each, one for every beam
-    Underrun = eventKind("UNDR"),  // the data ran out in mid-engraving; rotations burnt
-    Finished = eventKind("DONE"),  // rotations burnt
-    Direct = eventKind("DIRE"),    // direct access to the beams: 1 entered, 0 left
-    Levels = eventKind("LEVL"),    // flags (1 block done). Data: eight levels of 16 bits, 0 to 4095
-    Move = eventKind("MOVE"),      // drive (0 advance, 1 focus), from, to, 1 when slow
-    Reference = eventKind("REFR"), // drive, from
-    Halt = eventKind("HALT"),      // drive, position, 1 for an emergency stop
-    Reset = eventKind("RSET"),     // drive, position
-    Collision = eventKind("CRSH"), // drive, position, its error state
+    Underrun = EventKind("UNDR"),  // the data ran out in mid-engraving; rotations burnt
+    Finished = EventKind("DONE"),  // rotations burnt
+    Direct = EventKind("DIRE"),    // direct access to the beams: 1 entered, 0 left; the beams are off at both
+    Levels = EventKind("LEVL"),    // flags (1 block done). Data: eight levels of 16 bits, 0 to 4095
+    Move = EventKind("MOVE"),      // drive (0 advance, 1 focus), from, to, 1 when slow
+    Reference = EventKind("REFR"), // drive, from
+    Halt = EventKind("HALT"),      // drive, position, 1 for an emergency stop
+    Reset = EventKind("RSET"),     // drive, position
+    Collision = EventKind("CRSH"), // drive, position, its error state
 };
 
 // Drives in the values of an event.
@@ -80,7 +80,7 @@ public:
                std::span<const std::uint8_t> data = {});
 
 private:
-    int file = -1;
+    int file_ = -1;
 };
 
 // For tests: an event as it stands in a file, and all whole events of one.
@@ -91,4 +91,4 @@ struct RecordedEvent {
     std::vector<std::uint8_t> data;
 };
 
-std::vector<RecordedEvent> readRecord(const std::string& path);
+std::vector<RecordedEvent> ReadRecord(const std::string& path);

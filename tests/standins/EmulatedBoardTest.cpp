@@ -100,13 +100,13 @@ private:
 
 constexpr std::uint32_t success = 3;
 
-std::vector<std::uint8_t> revolution(int number, std::size_t pixels = 100) {
+std::vector<std::uint8_t> Revolution(int number, std::size_t pixels = 100) {
     std::vector<std::uint8_t> data(pixels * 8);
     for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i * 7 + number);
     return data;
 }
 
-void settings(const char* speed, const char* faults = "") {
+void SwitchOn(const char* speed, const char* faults = "") {
     setenv("EMULATED_BOARD_RECORD", "record", 1);
     setenv("EMULATED_BOARD_SPEED", speed, 1);
     setenv("EMULATED_BOARD_FAULTS", faults, 1);
@@ -114,8 +114,8 @@ void settings(const char* speed, const char* faults = "") {
     emulated_board_restart();
 }
 
-std::vector<RecordedEvent> recorded(Event kind) {
-    std::vector<RecordedEvent> events = readRecord("record");
+std::vector<RecordedEvent> Recorded(Event kind) {
+    std::vector<RecordedEvent> events = ReadRecord("record");
     std::erase_if(events, [&](const RecordedEvent& event) { return event.kind != kind; });
     return events;
 }
@@ -138,23 +138,23 @@ TEST(EmulatedBoard, OnlyItsOwnFilesAreTakenOver) {
 }
 
 TEST(EmulatedBoard, RecordsWhatWasFilled) {
-    settings("100");
+    SwitchOn("100");
     Host host;
     ASSERT_EQ(host.ask(0x302, {0xFF, 100, 2, 3, 0x80000000}), success); // spiral, 3.5 steps
     ASSERT_EQ(host.ask(0x30E, {5000}), success);
-    for (int i = 0; i < 10; ++i) ASSERT_EQ(host.fill(revolution(i)), success);
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(host.fill(Revolution(i)), success);
     ASSERT_EQ(host.ask(0x306), success);
     ASSERT_EQ(host.ask(0x307), success);
     while (host.send(false, 0x303).data[0] > 0) {
     }
-    const auto jumps = recorded(Event::Jump);
+    const auto jumps = Recorded(Event::Jump);
     ASSERT_EQ(jumps.size(), 1);
     EXPECT_EQ(jumps[0].values[1], 5000);
-    const auto rotations = recorded(Event::Rotation);
+    const auto rotations = Recorded(Event::Rotation);
     ASSERT_EQ(rotations.size(), 10);
     for (int i = 0; i < 10; ++i) {
         EXPECT_EQ(rotations[i].values[0], 5000 + (7 * i + 1) / 2);
-        EXPECT_EQ(rotations[i].data, revolution(i)) << i;
+        EXPECT_EQ(rotations[i].data, Revolution(i)) << i;
     }
 }
 
