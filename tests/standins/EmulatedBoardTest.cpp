@@ -80,6 +80,7 @@ public:
         EXPECT_EQ(answer.number, numbers_[0]);
         return answer.result;
     }
+    void skipNumber() { ++numbers_[0]; }
     // Writes one revolution into the next entry and registers it.
     std::uint32_t fill(const std::vector<std::uint8_t>& data, bool blockDone = false) {
         const std::uint32_t address = send(false, 0x304).data[0];
@@ -156,6 +157,85 @@ TEST(EmulatedBoard, RecordsWhatWasFilled) {
         EXPECT_EQ(rotations[i].values[0], 5000 + (7 * i + 1) / 2);
         EXPECT_EQ(rotations[i].data, Revolution(i)) << i;
     }
+}
+
+TEST(EmulatedBoard, KeepsTheOrderOfItsCommands) {
+    SwitchOn("1", "delay:0x303:1:200");
+    Host host;
+    host.skipNumber();
+    EXPECT_EQ(host.ask(0x102), 0x8008U);
+    EXPECT_EQ(host.ask(0x102), success);
+    EXPECT_EQ(host.ask(0x7777), 0x8000U);
+    ASSERT_EQ(host.ask(0x302, {0xFF, 100}), success);
+    EXPECT_EQ(host.ask(0x305, {0x80000000, 1}), 0x9001U);
+
+    // A stop overtakes what waits, and what waits is not carried out any more.
+    host.post(false, 0x303);
+    host.post(false, 0x506, {123});
+    EXPECT_EQ(host.waitingAnswers(false), 0U);
+    EXPECT_EQ(host.send(true, 0x308).result, success);
+    EXPECT_EQ(host.take(false).result, 0x8005U);
+    EXPECT_EQ(host.take(false).result, 0x8005U);
+    EXPECT_EQ(host.ask(0x102), success);
+    EXPECT_TRUE(Recorded(Event::Move).empty());
+
+    std::array<EmulatedBoardCommand, 20> commands;
+    const std::size_t count = emulated_board_commands(commands.data(), commands.size());
+    ASSERT_GT(count, 4U);
+    EXPECT_EQ(commands[5].code, 0x302U);
+    EXPECT_EQ(commands[5].arguments[1], 100U);
+    EXPECT_EQ(commands[6].result, 0x9001U);
+}
+
+volatile std::sig_atomic_t signals = 0;
+
+TEST(EmulatedBoard, ShowsTheFaultsItIsAskedFor) {
+    SwitchOn("1");
+    Host host;
+    EXPECT_FALSE(emulated_board_fault("refuse:0x102:0:1"));
+    EXPECT_FALSE(emulated_board_fault("refuse:0x102:1"));
+    EXPECT_FALSE(emulated_board_fault("short:0x102:1:1"));
+
+    ASSERT_TRUE(emulated_board_fault("refuse:0x102:*2:0x8006"));
+    for (const std::uint32_t result : {3U, 0x8006U, 3U, 0x8006U}) EXPECT_EQ(host.ask(0x102), result);
+    ASSERT_TRUE(emulated_board_fault("answer:0x109:1:0x200000007"));
+    EXPECT_EQ(host.send(false, 0x109).data[2], 7U);
+    ASSERT_TRUE(emulated_board_fault("full:0x109:1:50"));
+    host.send(false, 0x109);
+    EXPECT_EQ(host.get(0x44A90000)[2], 0U);
+    std::this_thread::sleep_for(std::chrono::milliseconds(51));
+    EXPECT_GT(host.get(0x44A90000)[2], 0U);
+
+    const std::array<std::uint8_t, 64> data{};
+    ASSERT_TRUE(emulated_board_fault("short:data:2:32"));
+    EXPECT_TRUE(host.put(0xA0000000, data.data(), data.size()));
+    EXPECT_FALSE(host.put(0xA0000000, data.data(), data.size()));
+    EXPECT_TRUE(host.put(0xA0000000, data.data(), data.size()));
+    EXPECT_FALSE(host.put(0xA0000000, data.data(), 63)) << "the bus moves blocks of 16 bytes";
+
+    // A signal interrupts a transfer, unless it is blocked.
+    std::signal(SIGUSR1, [](int) { signals = signals + 1; });
+    ASSERT_TRUE(emulated_board_fault(("signal:write:*1:" + std::to_string(SIGUSR1)).c_str()));
+    EXPECT_FALSE(host.put(0xA0000000, data.data(), data.size()));
+    EXPECT_EQ(errno, EINTR);
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGUSR1);
+    sigprocmask(SIG_BLOCK, &blocked, nullptr);
+    EXPECT_TRUE(host.put(0xA0000000, data.data(), data.size()));
+    EXPECT_EQ(signals, 1);
+    sigprocmask(SIG_UNBLOCK, &blocked, nullptr);
+    EXPECT_EQ(signals, 2);
+}
+
+TEST(EmulatedBoard, StepsTheWallClockOnly) {
+    SwitchOn("1", "clock:0x102:1:-3600");
+    Host host;
+    const auto wall = std::chrono::system_clock::now();
+    const auto steady = std::chrono::steady_clock::now();
+    host.ask(0x102);
+    EXPECT_LT(std::chrono::system_clock::now(), wall - std::chrono::minutes(59));
+    EXPECT_GE(std::chrono::steady_clock::now(), steady);
 }
 
 } // namespace
