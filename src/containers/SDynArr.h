@@ -1,7 +1,7 @@
 // Arrays of slots that keep their numbers: a freed slot is used again, the lowest first. They can be stored.
 //
 // Failures are raised in section "SDynArr": 0 no slot is left, 1 no such slot, 2 elements too large,
-// 3 not a stored array.
+// 3 freed slots of less than 4 bytes can't be stored.
 #pragma once
 
 #include "base/Bytes.h"
