@@ -1,8 +1,14 @@
-// Raw bytes as parameters: any storage of bytes in one piece converts, or an address with a size.
+// Raw bytes as parameters: any storage of bytes in one piece converts, or an address with a size. And the
+// numbers in them.
 #pragma once
 
+#include "base/BTypes.h"
+
+#include <bit>
 #include <concepts>
 #include <cstddef>
+#include <cstdint>
+#include <cstring>
 #include <ranges>
 #include <span>
 #include <type_traits>
@@ -32,3 +38,22 @@ struct BytesOut : std::span<std::byte> {
         BytesOut(R&& range [[clang::lifetimebound]])
         : BytesOut(std::ranges::data(range), std::ranges::size(range)) {}
 };
+
+// An integer of a fixed byte order, whatever the settings of BTypes are.
+template <std::integral T> T LoadNumber(const void* bytes, ByteOrder order) {
+    T value;
+    std::memcpy(&value, bytes, sizeof value);
+    if ((order == ByteOrder::BigEndian) == (std::endian::native == std::endian::big)) return value;
+    if constexpr (sizeof value == 8)
+        return static_cast<T>(__builtin_bswap64(static_cast<std::uint64_t>(value)));
+    if constexpr (sizeof value == 4)
+        return static_cast<T>(__builtin_bswap32(static_cast<std::uint32_t>(value)));
+    if constexpr (sizeof value == 2)
+        return static_cast<T>(__builtin_bswap16(static_cast<std::uint16_t>(value)));
+    return value;
+}
+
+template <std::integral T> void StoreNumber(void* bytes, T value, ByteOrder order) {
+    const T stored = LoadNumber<T>(&value, order);
+    std::memcpy(bytes, &stored, sizeof stored);
+}

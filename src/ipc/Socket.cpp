@@ -219,23 +219,15 @@ bool readBlock(SocketConnection& connection, std::size_t size, std::string& bloc
     return true;
 }
 
-template <class T> T decode(const std::array<std::uint8_t, sizeof(T)>& bytes) {
-    std::make_unsigned_t<T> value = 0;
-    for (const std::uint8_t byte : bytes) value = static_cast<std::make_unsigned_t<T>>(value << 8 | byte);
-    return static_cast<T>(value);
-}
-
 template <class T> T readNumber(SocketConnection& connection, bool& done) {
-    std::array<std::uint8_t, sizeof(T)> bytes{};
+    std::array<std::byte, sizeof(T)> bytes{};
     Socket_ReadData(connection, bytes, done);
-    return done ? decode<T>(bytes) : T{0};
+    return done ? LoadNumber<T>(bytes.data(), ByteOrder::BigEndian) : T{0};
 }
 
 template <class T> void writeNumber(SocketConnection& connection, T value) {
-    std::array<std::uint8_t, sizeof(T)> bytes;
-    for (std::size_t i = 0; i < bytes.size(); ++i)
-        bytes[i] =
-            static_cast<std::uint8_t>(static_cast<std::make_unsigned_t<T>>(value) >> 8 * (sizeof(T) - 1 - i));
+    std::array<std::byte, sizeof(T)> bytes;
+    StoreNumber(bytes.data(), value, ByteOrder::BigEndian);
     Socket_WriteData(connection, bytes);
 }
 
@@ -619,9 +611,9 @@ bool Socket_ObjectAvailable(SocketConnection& connection, std::size_t& length) {
     length = 0;
     const std::size_t available = Socket_Available(connection);
     if (available < lengthSize) return false;
-    std::array<std::uint8_t, lengthSize> bytes;
+    std::array<std::byte, lengthSize> bytes;
     connection.in.copy(BytesOut(bytes));
-    const auto announced = decode<std::int32_t>(bytes);
+    const auto announced = LoadNumber<std::int32_t>(bytes.data(), ByteOrder::BigEndian);
     if (announced < 0 || lengthSize + static_cast<std::size_t>(announced) > connection.in.capacity()) {
         end(connection);
         return false;
