@@ -5,6 +5,7 @@ Every command first waits for the server and sends it the machine's
 configuration, then serves the machine's side of whatever the server asks for.
 """
 import argparse
+import contextlib
 import os
 import select
 import shutil
@@ -91,8 +92,13 @@ class Display:
     def print(self, *lines, error=False):
         self.clear()
         for line in lines:
-            print(line, file=sys.stderr if error else sys.stdout, flush=True)
+            self.write(line + "\n", sys.stderr if error else sys.stdout)
         self.draw()
+
+    def write(self, text, stream=None):
+        """Goes on without a terminal that was closed: the machine must not wait for it."""
+        with contextlib.suppress(OSError):
+            print(text, end="", file=stream or sys.stdout, flush=True)
 
     def progress(self):
         status = self.front_end.status
@@ -113,16 +119,16 @@ class Display:
             self.draw()
         elif int(done * 10) > self.tenth and not self.quiet:
             self.tenth = int(done * 10)
-            print(f"{self.tenth * 10} % engraved", flush=True)
+            self.write(f"{self.tenth * 10} % engraved\n")
 
     def clear(self):
         if self.terminal:
-            print("\r\x1b[K", end="", flush=True)
+            self.write("\r\x1b[K")
 
     def draw(self):
         if self.terminal and self.line:
             columns = shutil.get_terminal_size().columns
-            print("\r\x1b[K" + self.line[:columns - 1], end="", flush=True)
+            self.write("\r\x1b[K" + self.line[:columns - 1])
 
 
 class Keys:
@@ -305,20 +311,20 @@ def leave_safely(front_end, display, command):
     display.line = display.hint = ""
     try:
         if front_end.sender or front_end.started > len(front_end.results):
-            display.print("Stopping the engraving; press Ctrl-C again for an emergency stop.", error=True)
             front_end.stop()
+            display.print("Stopping the engraving; press Ctrl-C again for an emergency stop.", error=True)
             front_end.finish_job(60)
             display.line = ""
             display.print("The machine has stopped.", error=True)
         elif command in ("beams", "calibrate", "engrave"):
             front_end.stop()
-            front_end.wait(lambda: front_end.state() in ("idle", "error"), 10)
+            front_end.wait(lambda: front_end.state() not in ("directAccess", "calibrating"), 10)
         elif command == "send":
             front_end.send("stopAdvance")
             front_end.send("stopFocus")
     except KeyboardInterrupt:
-        display.print("Emergency stop", error=True)
         front_end.stop(emergency=True)
+        display.print("Emergency stop", error=True)
         front_end.wait(timeout=1)
 
 
@@ -344,8 +350,12 @@ def main(arguments=None):
             return 3
         try:
             return options.run(front_end, options)
-        except KeyboardInterrupt:
+        except ConnectionLost:
+            raise
+        except BaseException as error:
             leave_safely(front_end, display, options.command)
+            if not isinstance(error, KeyboardInterrupt):
+                raise
             return 130
     except KeyboardInterrupt:
         return 130

@@ -82,6 +82,25 @@ class Sender:
         self.connection.close()
 
 
+class Lasting:
+    """Holds when a condition has held for some seconds, or another one holds at all."""
+
+    def __init__(self, seconds, condition, at_once):
+        self.seconds = seconds
+        self.condition = condition
+        self.at_once = at_once
+        self.since = None
+
+    def __call__(self):
+        if self.at_once():
+            return True
+        if not self.condition():
+            self.since = None
+            return False
+        self.since = self.since or time.monotonic()
+        return time.monotonic() >= self.since + self.seconds
+
+
 class Task:
     """Work on the machine that the server waits for, in steps."""
 
@@ -304,19 +323,18 @@ class FrontEnd:
 
     def calibrate(self, drives=("advance", "focus"), timeout=600.0):
         """Finds the origins of the drives; tells whether all were found."""
-        messages = len(self.messages)
+        first = len(self.messages)
         self.send("calibrate", toCalibrate="[" + ",".join(drive.upper() for drive in drives) + "]")
 
-        def results():
-            texts = [text for _, text in self.messages[messages:]]
-            return {drive: f"{drive.capitalize()} calibration successful" in texts for drive in drives
-                    if any(text.startswith(f"{drive.capitalize()} calibration") and
-                           text.endswith(("successful", "failed")) for text in texts)}
+        def ended(result):
+            texts = [text for _, text in self.messages[first:]]
+            return [drive for drive in drives if f"{drive.capitalize()} calibration {result}" in texts]
 
-        def over():
-            refused = self.errors(messages)
-            return len(results()) == len(drives) or refused and self.state() != "calibrating"
-        return self.wait(over, timeout) and all(results().values()) and len(results()) == len(drives)
+        def refused():      # a run that does not begin shows only in a message
+            return self.errors(first) and self.state() != "calibrating"
+        self.wait(Lasting(2, lambda: refused() or len(ended("successful") + ended("failed")) == len(drives),
+                          lambda: len(ended("successful")) == len(drives)), timeout)
+        return len(ended("successful")) == len(drives)
 
     def start_job(self, pieces):
         """Connects to the data port and begins to send a job."""
@@ -334,20 +352,12 @@ class FrontEnd:
     def finish_job(self, timeout=None):
         """Waits for the end of the job that was started last; tells whether it was engraved."""
         ends, starts, messages = self.before_job
-        refused_at = None
 
-        def over():
-            nonlocal refused_at
-            if len(self.results) > ends:
-                return True
-            # A job that is refused before it starts shows only in a message or a closed connection.
+        def refused():      # before its start this shows only in a closed connection or a message
             if self.sender:
-                refused = self.sender.ended
-            else:
-                refused = self.started == starts and self.errors(messages)
-            refused_at = (refused_at or time.monotonic()) if refused else None
-            return refused and time.monotonic() > refused_at + 2
-        finished = self.wait(over, timeout)
+                return self.sender.ended
+            return self.started == starts and self.errors(messages)
+        finished = self.wait(Lasting(2, refused, lambda: len(self.results) > ends), timeout)
         if self.sender and finished:
             self.sender.close()
             self.sender = None
@@ -355,9 +365,10 @@ class FrontEnd:
 
     def stop(self, emergency=False):
         """Ends whatever runs. In an emergency the drives stop where they are."""
-        self.send("stopEngraving", emergency=emergency)
-        self.send("endLaserBeamsDirectMode")
+        if self.state() == "directAccess":
+            self.send("endLaserBeamsDirectMode")
+        else:
+            self.send("stopEngraving", emergency=emergency)
         if emergency:
             self.send("stopAdvance", emergency=True)
             self.send("stopFocus", emergency=True)
-

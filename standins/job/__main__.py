@@ -2,7 +2,6 @@
 """Makes engraving jobs and shows what is in them."""
 import argparse
 import io
-import math
 import os
 import struct
 import sys
@@ -39,20 +38,6 @@ def area_values(text):
     return dict(parse_value(ruz.AREA, part) for part in text.split(",") if part)
 
 
-def make_job(image, name="chart", resolution=100.0, radius=None, engrave="black", grey=False,
-             version=3, areas=(), **parameters):
-    """Builds a job that engraves a Picture; the dark or the light parts get the laser."""
-    qgf_file = qgf.Qgf(image.columns(), version=version, coding=int(grey), linesCMx=resolution,
-                       linesCMy=resolution, axialAdvance=10000 / resolution, name=f"{name}_1.qgf")
-    if radius is None:      # a drum that the picture surrounds but for a small gap
-        radius = math.ceil(image.height / resolution * 1.04 / math.tau * 100) * 100.0
-    job = jobs.Job([qgf_file], name, **{"CylinderRadius": radius, "OffsetX": 10000.0,
-                                       "NotInverse": engrave == "black", **parameters})
-    for area in areas:
-        job.add_area(**{"QGFNumber": 1, **area})
-    return job.finish()
-
-
 def command_chart(options):
     chart(options.height, not options.grey).save(options.file)
 
@@ -65,9 +50,8 @@ def command_make(options):
     else:
         image = chart(options.height, not options.grey, options.resolution)
     base = os.path.splitext(options.name)[0]
-    job = make_job(image, os.path.basename(base), options.resolution, options.radius,
-                   options.engrave, options.grey, options.version, options.area,
-                   **dict(options.set))
+    job = jobs.from_picture(image, os.path.basename(base), options.resolution, options.radius, options.engrave,
+                            options.grey, options.version, options.area, **dict(options.set))
     paths = job.save(base)
     if options.stream:
         with open(options.stream, "wb") as out:

@@ -1,6 +1,8 @@
 """A whole job: its job file and the gravure data that its areas engrave."""
+import math
 import os
 
+from . import layers
 from . import qgf as qgf_format
 from . import ruz as ruz_format
 from .ruz import REPEAT_FILE, REPEAT_TRACK_MULTI_CHANNEL
@@ -29,8 +31,8 @@ class Job:
         header.EngravingWidth = max([area.positionX + area.width for area in areas] or [0.0])
         return self
 
-    def add_area(self, number=1, **values):
-        return self.ruz.add_area(QGFNumber=number, **values)
+    def add_area(self, QGFNumber=1, **values):
+        return self.ruz.add_area(QGFNumber=QGFNumber, **values)
 
     def passes(self):
         """How often each area is engraved."""
@@ -74,6 +76,27 @@ class Job:
             paths.append(f"{base}_{number}.qgf")
             qgf.save(paths[-1], **options)
         return paths
+
+
+def from_picture(image, name="chart", resolution=100.0, radius=None, engrave="black", grey=False,
+                 version=3, areas=(), **parameters):
+    """Builds a job that engraves a Picture; the dark or the light parts get the laser.
+
+    Without a radius the picture just fits around the drum. Areas are given by
+    their values; a LayerCount among the parameters makes copies for the layers.
+    """
+    qgf = qgf_format.Qgf(image.columns(), version=version, coding=int(grey), linesCMx=resolution,
+                         linesCMy=resolution, axialAdvance=10000 / resolution, name=f"{name}_1.qgf")
+    if radius is None:
+        radius = math.ceil(image.height / resolution * 1.04 / math.tau * 100) * 100.0
+    job = Job([qgf], name, **{"CylinderRadius": radius, "OffsetX": 10000.0,
+                              "NotInverse": engrave == "black", **parameters})
+    layered = job.ruz.header.LayerCount > 0
+    for area in areas or ([{}] if layered else []):
+        # Grey layers have laser tables, and these know only the inverse flag of the area.
+        job.add_area(**{"inverse": layered and grey and engrave == "black", **area})
+    job.finish()
+    return layers.expand(job).finish() if layered else job
 
 
 def load(path):

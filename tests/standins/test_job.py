@@ -9,7 +9,7 @@ import sys
 import tempfile
 import unittest
 
-from standins.job import coding, jobs, picture, qgf, ruz
+from standins.job import coding, jobs, layers, picture, qgf, ruz
 from standins.job.chart import chart
 from standins.job.records import FormatError
 
@@ -118,6 +118,25 @@ class Job(unittest.TestCase):
             ruz.read_stream(source)
             self.assertEqual([qgf.read_stream(source).lines[0][0] for _ in expected], expected)
             self.assertEqual(source.read(), b"")
+
+
+    def test_layers(self):
+        job = jobs.Job([qgf.Qgf([bytes(9)], coding=qgf.GREYSCALE)], LayerCount=3, AlternateDirection=True,
+                       LayerFocusAdjust=5.0, LayerInterruptAfter=2, ExtraPassInterval=3)
+        job.add_area(jobId=1)
+        job.add_area(jobId=2, positionX=10.0)
+        layers.expand(job.finish()).finish()
+        copies = [(area.jobId, area.layerNumber, area.layerCount, area.mirrorX, area.focusOffset,
+                   area.interruptMode, area.LutEntry) for area in job.ruz.areas]
+        self.assertEqual(copies, [
+            (1, 1, 3, False, 0, 0, 1), (2, 1, 3, False, 0, 0, 1),
+            (2, 2, -3, True, -5, 0, 2), (1, 2, -3, True, -5, 1, 2),
+            (1, 3, -3, False, -10, 0, 3), (2, 3, -3, False, -10, 0, 3),
+            (2, 0, -3, True, -10, 0, 3), (1, 0, -3, True, -10, 0, 3)])
+        self.assertEqual([(lut.firstGrey, lut.lastGrey) for lut in job.ruz.luts], [(0, 85), (85, 170), (170, 255)])
+        self.assertEqual([job.ruz.luts[1].Lut[255 - level] for level in (84, 85, 127, 170, 171)],
+                         [0, 0, 126, 255, 255])
+        self.assertEqual((job.ruz.header.unlayeredAreaCount, job.ruz.header.tracksToEngrave), (2, 8))
 
 
 class Tool(unittest.TestCase):
