@@ -12,7 +12,7 @@ from collections import namedtuple
 
 from ..job.coding import COMPLEMENT
 from ..job.picture import Picture
-from ..job.ruz import AREA, BLOCK, REPEAT_FILE, REPEAT_TRACK
+from ..job.ruz import AREA, BLOCK, REPEAT_TRACK_MULTI_CHANNEL
 from .record import FRACTION
 
 Track = namedtuple("Track", "position pixels")
@@ -25,67 +25,86 @@ class NotCovered(Exception):
 class Layout:
     """Where one pass over an area lies on the drum.
 
-    start       position of the first line, in µm, before the beams are spread
-    beams       beams that burn lines of their own in one rotation
-    distance    between neighbouring beams, in µm
-    direction   1 when the head moves away from the origin, else -1
-    begin       pixel of the drum at which the lines begin, for each beam
+    first      position of the first line, in µm, when the rotation begins that burns it
+    beams      beams in use; `copies` of them burn each line
+    distance   between neighbouring beams, in µm
+    direction  1 when the head moves away from the origin, else -1
+    begin      pixel of the drum at which the lines begin, for each beam
+    window     pixels that stay blank before the data of a line
+    shear      lines over which one line of the data is spread
     """
 
-    def __init__(self, job, area, machine):
-        header, self.area = job.ruz.header, area
+    def __init__(self, job, area, number, machine):
+        self.job, self.area = job, area
         self.qgf = job.files[area.QGFNumber - 1]
-        gravure = self.qgf.header
-        if header.ShiftedTrackRepeatMode or header.TrackRepeat > 1 and \
-                header.TrackRepeatMode not in (REPEAT_FILE, REPEAT_TRACK):
-            raise NotCovered("a second head or lines repeated by several beams")
-        if header.HelixCompensationMode or abs(header.ScaleX - 1) > 1e-7:
-            raise NotCovered("sheared or stretched lines")
+        header = job.ruz.header
+        if header.ShiftedTrackRepeatMode:
+            raise NotCovered("a second head")
+        if header.HelixCompensationMode == 2 or abs(header.ScaleX - 1) > 1e-7:
+            raise NotCovered("randomly sheared or stretched lines")
         if any(machine["multiBeamIntensityFac" + name] < 1 for name in ("Single1", "Single2", "Both1", "Both2")):
             raise NotCovered("beams that weaken their neighbours")
-        self.advance = gravure.axialAdvance
         self.spiral = header.AdvanceMode != BLOCK
         self.direction = -1 if area.mirrorX else 1
-        self.beams = header.MultiChannel or 1
-        self.distance = machine["beamDistance"] if machine["beamDistance"] > 1e-8 else self.advance
-        if self.beams > 1 and int(self.distance / self.advance + 0.5) > 1 and self.beams % 2 == 0:
-            self.beams += -1 if self.beams == 8 else 1      # even beams would meet on one track
+        self._use_beams(number, machine["beamDistance"])
+        self._place_around(machine)
+        self._place_along()
 
+    def _use_beams(self, number, distance):
+        """Shares the lines out among the beams, in the pass of this number."""
+        header, self.advance = self.job.ruz.header, self.qgf.header.axialAdvance
+        self.distance = distance if distance > 1e-8 else self.advance
+        self.beams, self.copies = header.MultiChannel or 1, 1
+        repeated = header.TrackRepeat > 1 and header.TrackRepeatMode == REPEAT_TRACK_MULTI_CHANNEL
+        if repeated:
+            self.beams = self.copies = min(self.beams, header.TrackRepeat - number * self.beams)
+        elif self.beams > 1 and int(self.distance / self.advance + 0.5) > 1 and self.beams % 2 == 0:
+            self.beams += -1 if self.beams == 8 else 1      # even beams would meet on one track
+        self.turn = self.beams // self.copies * self.advance
+        # Beam 0 goes first where the head moves away from the origin.
+        self.order = list(range(self.beams))
+        if repeated == (self.direction < 0):
+            self.order.reverse()
+        self.shear = self.beams // self.copies - 1 if self.spiral and header.HelixCompensationMode else 0
+
+    def _place_around(self, machine):
+        header, gravure = self.job.ruz.header, self.qgf.header
         circumference = header.CylinderRadius / 10000 * math.tau
         resolution = gravure.linesCMy
-        width = gravure.bytesPerLine * gravure.circumferenceRepeat
-        self.pixels = max(int(circumference * resolution + 0.5), width)
-        window = int(gravure.circumferencePosition / 10000 * resolution + 0.5)
+        self.pixels = max(int(circumference * resolution + 0.5),
+                          gravure.bytesPerLine * gravure.circumferenceRepeat)
+        self.window = int(gravure.circumferencePosition / 10000 * resolution + 0.5)
         offset = header.OffsetY / 10000 + (circumference if header.OffsetY < 0 else 0)
         offset = int(offset * resolution + 0.5)
-        if offset >= 1 and window >= 1:
-            if window < offset:
-                offset, window = window + self.pixels - offset, 0
+        if offset >= 1 and self.window >= 1:
+            if self.window < offset:
+                offset, self.window = self.window + self.pixels - offset, 0
             else:
-                offset, window = 0, window - offset
-        self.window = window
+                offset, self.window = 0, self.window - offset
         shifts = [offset] * 8
-        if self.beams > 1 and any(abs(shift) > 1e-6 for shift in machine.get("beamShift", [])):
-            shifts = [offset + math.floor(shift / 10000 * resolution + 0.5) for shift in machine["beamShift"]]
-            if self.spiral and min(shifts) < 0 < max(shifts):
-                shifts = [shift - min(shifts) for shift in shifts]
-        order = range(self.beams) if area.mirrorX else range(self.beams - 1, -1, -1)
-        self.begin = {slot: shifts[beam] for beam, slot in enumerate(order)}
+        if self.beams > 1:
+            shifts = [offset + math.floor(shift / 10000 * resolution + 0.5)
+                      for shift in machine.get("beamShift", [0] * 8)]
+        if self.spiral and min(shifts) < 0 < max(shifts):
+            shifts = [shift - min(shifts) for shift in shifts]
+        self.offset = offset
+        self.begin = dict(zip(self.order, shifts))
 
-        self.start = header.OffsetX + area.positionX
-        if job.ruz.areas:
-            self.start += area.width if area.mirrorX != header.MirrorX else 0
+    def _place_along(self):
+        header, area = self.job.ruz.header, self.area
+        self.first = header.OffsetX + area.positionX
+        if self.job.ruz.areas and area.mirrorX != header.MirrorX:
+            self.first += area.width
         if self.spiral:
-            self.start += self.direction * self.rotation * offset / self.pixels
-
-    @property
-    def rotation(self):
-        """The advance of one rotation in µm."""
-        return self.beams * self.advance
+            self.first += self.direction * self.turn * self.offset / self.pixels
+        self.first -= self.order[0] * self.distance
 
     def halfway(self, position):
         """A position at the start of a rotation, moved to its middle."""
-        return position + (self.direction * self.rotation / 2 if self.spiral else 0)
+        return position + (self.direction * self.turn / 2 if self.spiral else 0)
+
+    def position(self, line):
+        return self.halfway(self.first + self.direction * line * self.advance)
 
 
 def layouts(job, machine):
@@ -96,7 +115,7 @@ def layouts(job, machine):
         for number, qgf in enumerate(job.files, 1):
             position = qgf.header.axialPosition * (-1 if header.MirrorX else 1)
             areas.append(AREA.new(QGFNumber=number, positionX=position, mirrorX=header.MirrorX))
-    return [Layout(job, area, machine) for area in areas for _ in range(job.passes())]
+    return [Layout(job, area, number, machine) for area in areas for number in range(job.passes())]
 
 
 def intensities(job, layout):
@@ -113,20 +132,32 @@ def intensities(job, layout):
     return bytes(max(0, min(255, value)) for value in table)
 
 
+def sheared(lines, layout, off):
+    """Spreads each line over neighbouring tracks, so that the spiral leaves it straight."""
+    parts, width = layout.shear + 1, len(lines[0])
+    ends = [width * part // parts for part in range(parts)] + [width]
+    lines = [b"\xff" * width] * layout.shear + lines + [bytes((off,)) * width] * layout.shear
+    if layout.direction < 0:
+        ends = [width - end for end in reversed(ends)]
+    for first in range(len(lines) - layout.shear):
+        group = lines[first:first + parts][::layout.direction]
+        yield b"".join(line[ends[part]:ends[part + 1]] for part, line in enumerate(group))
+
+
 def expected_tracks(job, layout):
     """What the laser should burn in one pass: the tracks with at least one burnt pixel."""
     gravure, table = layout.qgf.header, intensities(job, layout)
     lines = layout.qgf.lines * gravure.axialRepeat
     if layout.area.imageMirrorX:
         lines = lines[::-1]
-    first = layout.start - ((layout.beams - 1) * layout.distance if layout.direction > 0 else 0)
+    if layout.shear:
+        lines = sheared(lines, layout, 0 if table[0] == 0 else 255)
     tracks = []
     for number, line in enumerate(lines):
         pixels = line.translate(table)
         if pixels.count(0) < len(pixels):
             pixels = bytes(layout.window) + pixels * gravure.circumferenceRepeat
-            tracks.append(Track(layout.halfway(first + layout.direction * number * layout.advance),
-                                pixels.ljust(layout.pixels, b"\0")))
+            tracks += [Track(layout.position(number), pixels.ljust(layout.pixels, b"\0"))] * layout.copies
     return sorted(tracks)
 
 
@@ -193,11 +224,8 @@ def picture(engravings, job, machine):
     """The unrolled drum; the laser leaves dark traces, several passes their mean."""
     plan = [layout for layout in layouts(job, machine) if expected_tracks(job, layout)]
     pitch = min(layout.advance for layout in plan)
-    ends = []
-    for layout in plan:
-        length = layout.qgf.header.lines * layout.qgf.header.axialRepeat - 1
-        first = layout.start - ((layout.beams - 1) * layout.distance if layout.direction > 0 else 0)
-        ends += [layout.halfway(first), layout.halfway(first + layout.direction * length * layout.advance)]
+    ends = [layout.position(line) for layout in plan
+            for line in (0, layout.qgf.header.lines * layout.qgf.header.axialRepeat - 1)]
     origin, columns = min(ends), {}
     burnt = [engraving for engraving in engravings if any(rotation.beams for rotation in engraving.rotations)]
     for engraving, layout in zip(burnt, plan):

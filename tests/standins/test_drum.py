@@ -4,6 +4,7 @@ import io
 import os
 import tempfile
 import unittest
+from unittest import mock
 
 from standins.drum import __main__ as program
 from standins.drum import drum, record
@@ -76,6 +77,14 @@ class Drum(unittest.TestCase):
         self.record([(5000 + 10 * number, {0: line}) for number, line in enumerate(turned)], 10, spiral=False)
         self.record([(6060 - 10 * number, {0: line}) for number, line in enumerate(turned)], -10, spiral=False)
         self.assertEqual(self.differences(job), [])
+
+    def test_sheared_lines(self):
+        lines = [bytes((value,)) * 100 for value in (1, 2, 3)]
+        for direction, third in ((1, b"\1" * 33 + b"\2" * 33 + b"\3" * 34),
+                                 (-1, b"\3" * 34 + b"\2" * 33 + b"\1" * 33)):
+            spread = list(drum.sheared(lines, mock.Mock(shear=2, direction=direction), 0))
+            self.assertEqual(len(spread), 5)
+            self.assertEqual(spread[2], third)
 
     def test_program_and_its_picture(self):
         job_path, picture_path = (os.path.join(self.folder, name) for name in ("demo.ruz", "drum.png"))
