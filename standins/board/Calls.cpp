@@ -10,7 +10,6 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <memory>
 #include <string_view>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -29,6 +28,7 @@ std::atomic<std::int64_t> positions[largestDescriptor];
 
 // Lives until the process is gone: other parts may use the board while they are torn down.
 Board* board;
+bool noBoard; // its settings are wrong
 std::atomic<std::int64_t> clockOffset;
 
 // The C library's clock, which needs no system call. Looked up when there is a board: a sanitizer reads
@@ -56,9 +56,7 @@ bool AddFaults(std::string_view list) {
 
 // The board, switched on at its first use. Null when its settings are wrong: then there is no board.
 Board* TheBoard() {
-    static bool failed;
-    if (board != nullptr || failed) return board;
-    failed = true;
+    if (board != nullptr || noBoard) return board;
     nextClock = reinterpret_cast<ClockFunction>(dlsym(RTLD_NEXT, "clock_gettime"));
     MachineSettings settings;
     std::string problem;
@@ -80,10 +78,9 @@ Board* TheBoard() {
     }
     if (!problem.empty()) {
         std::fprintf(stderr, "emulated board: %s\n", problem.c_str());
-        board = nullptr;
-        return nullptr;
+        delete std::exchange(board, nullptr);
+        noBoard = true;
     }
-    failed = false;
     return board;
 }
 
@@ -229,6 +226,7 @@ TAKEN_OVER int clock_gettime(clockid_t clock, struct timespec* time) noexcept {
 TAKEN_OVER void emulated_board_restart() {
     delete std::exchange(board, nullptr);
     clockOffset = 0;
+    noBoard = false;
     TheBoard();
 }
 

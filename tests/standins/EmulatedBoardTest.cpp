@@ -126,6 +126,11 @@ TEST(EmulatedBoard, OnlyItsOwnFilesAreTakenOver) {
     EXPECT_EQ(stat("/dev/xdma0_c2h_0", &status), 0);
     EXPECT_EQ(stat("/dev/xdma0_c2h_1", &status), -1);
     EXPECT_EQ(errno, ENOENT);
+    SwitchOn("fast"); // no speed, so no board
+    EXPECT_EQ(stat("/dev/xdma0_c2h_0", &status), -1);
+    SwitchOn("1");
+    EXPECT_EQ(stat("/dev/xdma0_c2h_0", &status), 0);
+
     const int file = open("plain", O_RDWR | O_CREAT | O_TRUNC, 0600);
     ASSERT_GE(file, 0);
     EXPECT_EQ(write(file, "abc", 3), 3);
