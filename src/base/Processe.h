@@ -64,6 +64,7 @@ enum ProcesseError : std::uint8_t {
     prTimeLimit = 7
 };
 extern std::uint8_t Processe_prError;
+void Processe_Error(std::uint8_t code); // sets it and raises
 
 // Life and exit.
 void Processe_SetApplicationType(ApplicationType type); // a daemon exits at once under NO_DAEMONS
@@ -84,7 +85,8 @@ void Processe_InstallCrashReporter(CrashReporter reporter);
 
 // The run file says that the program runs; a file "stopped" beside it keeps every program from starting.
 bool Processe_CheckStopFile();
-std::string Processe_RunFilename(); // empty without one
+std::string Processe_RunFilename();          // empty without one
+std::string Processe_RunFilenameOf(int pid); // of another process of this program
 void Processe_RemoveRunFile();
 
 // Signals.

@@ -13,9 +13,9 @@
 
 inline constexpr std::size_t npos = std::string_view::npos;
 
-// What stands before the first NUL.
+// What stands before the first NUL; never with a null address, which memmove and printf refuse.
 constexpr std::string_view UpToNul(std::string_view text) {
-    return text.substr(0, text.find('\0'));
+    return text.data() ? text.substr(0, text.find('\0')) : "";
 }
 
 // A text inside a record: at most N bytes, zeros behind the text, and no NUL when all N are used.

@@ -12,6 +12,9 @@ TEST(Text, CutsAtItsCapacityAndLeavesZerosBehind) {
     EXPECT_EQ(text, "cdx");
     EXPECT_FALSE(text.append("yz"));
     EXPECT_EQ(text, "cdxy");
+    EXPECT_TRUE(text.append({}));
+    EXPECT_TRUE(text.set({}));
+    EXPECT_EQ(text, "");
 }
 
 TEST(Text, OutWritesBothKindsAlike) {

@@ -1,6 +1,9 @@
 // The main of every test program.
 
+#include "base/Messages.h"
+#include "base/UArgs.h"
 #include "support/Place.h"
+#include "support/Programs.h"
 
 #include <gtest/gtest.h>
 
@@ -24,6 +27,9 @@ void RefuseEarlyExit() {
 } // namespace
 
 int main(int argc, char** argv) {
+    UArgs_Store(argc, argv, environ);
+    Program::RunIfAsked();
+
     bool diesOnPurpose = false;
     for (int i = 1; i < argc; ++i) {
         if (std::string_view(argv[i]).starts_with("--gtest_internal_run_death_test")) diesOnPurpose = true;
@@ -34,6 +40,7 @@ int main(int argc, char** argv) {
     MakePlace();
     if (!diesOnPurpose) guarded = getpid();
     std::atexit(RefuseEarlyExit);
+    Messages_Body(); // and with it the bodies of the whole base
     const int result = RUN_ALL_TESTS();
     guarded = 0;
     RemovePlace();

@@ -1,0 +1,50 @@
+// Small programs that a test starts as processes of their own, written beside the test:
+//
+//     PROGRAM(FailsToOpen) {
+//         FileIO_Open("missing", FileAccessMode::Read);
+//     }
+//     TEST(...) {
+//         Child child("FailsToOpen");
+//         EXPECT_EQ(child.status(), 2);
+//         EXPECT_EQ(child.errors(), "...");
+//     }
+//
+// A program that returns ends by Processe_Exit. It has the test's directories and environment.
+#pragma once
+
+#include <string>
+#include <vector>
+
+class Program {
+public:
+    Program(const char* name, void (*body)());
+
+    static void RunIfAsked(); // for main
+};
+
+#define PROGRAM(Name)                                                                                        \
+    static void Name##Body();                                                                                \
+    static const Program Name##Program(#Name, Name##Body);                                                   \
+    static void Name##Body()
+
+class Child {
+public:
+    // Settings are "NAME=value" for its environment.
+    explicit Child(const std::string& program, const std::vector<std::string>& settings = {});
+    ~Child(); // kills what still runs
+    Child(const Child&) = delete;
+    Child& operator=(const Child&) = delete;
+
+    int pid() const { return pid_; }
+    int status(); // waits for its end: the exit status, the negative signal, or -1000 after ten seconds
+    std::string output();
+    std::string errors();
+    std::string runFile() const; // where it lies while the program runs
+
+private:
+    std::string program_;
+    std::string files_;
+    int pid_;
+    int status_ = 0;
+    bool ended_ = false;
+};
