@@ -1,7 +1,7 @@
 // What the machine did, as a file that only grows.
 //
 // The file is a sequence of events. Each is a header of 64 bytes, followed by as many bytes of data as
-// the header says; numbers are little endian. In Python: struct.unpack("<4sIQ6q", header).
+// the header says; numbers are little endian. standins/drum/record.py reads it, too.
 //
 //     kind     four letters, see Event
 //     size     bytes of data behind the header

@@ -10,7 +10,7 @@ import tempfile
 import time
 import unittest
 
-from standins.machine import record
+from standins.drum import record
 
 BIN = pathlib.Path(os.environ["BUILD"]) / "bin"
 PIXELS = 1001
@@ -138,7 +138,7 @@ def run_job(simulator):
 def engraved(path):
     """What the drum received, without its times."""
     kinds = "PREP", "DLAY", "JUMP", "ROTA", "DONE"
-    return [(event.kind, event.values, event.data) for event in record.read(path) if event.kind in kinds]
+    return [(event.kind, event.values, event.data) for event in record.events(path) if event.kind in kinds]
 
 
 class SimulatorTest(unittest.TestCase):
