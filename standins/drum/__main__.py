@@ -10,7 +10,7 @@ sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspa
 from standins.drum import drum, record  # noqa: E402
 from standins.frontend import configuration  # noqa: E402
 from standins.job import jobs  # noqa: E402
-from standins.job.records import FormatError  # noqa: E402
+from standins.job.records import FormatError, explain  # noqa: E402
 
 
 def main(arguments=None):
@@ -33,7 +33,7 @@ def main(arguments=None):
             drum.picture(engravings, job, machine).save(options.picture)
         differences = list(itertools.islice(drum.compare(engravings, job, machine), 21))
     except (OSError, FormatError, configuration.ConfigurationError) as error:
-        print(f"drum: {error}", file=sys.stderr)
+        print(f"drum: {explain(error)}", file=sys.stderr)
         return 2
     except drum.NotCovered as error:
         print(f"drum: this job cannot be checked, it uses {error}", file=sys.stderr)

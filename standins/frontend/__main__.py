@@ -18,7 +18,7 @@ from standins.frontend import configuration  # noqa: E402
 from standins.frontend.frontend import PORT, ConnectionLost, FrontEnd  # noqa: E402
 from standins.frontend.requests import RequestError, guess_value  # noqa: E402
 from standins.job import jobs  # noqa: E402
-from standins.job.records import FormatError  # noqa: E402
+from standins.job.records import FormatError, explain  # noqa: E402
 
 EXIT_STATUS = """exit status:
   0  done
@@ -301,9 +301,12 @@ def load_job(path):
     """Reads and checks the whole job, so that a broken file never reaches the machine."""
     try:
         return jobs.load(path)
-    except FormatError:
+    except FormatError:     # perhaps a whole stream
         with open(path, "rb") as source:
-            return jobs.read_stream(source)
+            try:
+                return jobs.read_stream(source)
+            except FormatError as error:
+                raise FormatError(f"{path}: {error}") from None
 
 
 def leave_safely(front_end, display, command):
@@ -337,7 +340,7 @@ def main(arguments=None):
         if options.command == "engrave" and options.job:
             options.pieces = load_job(options.job).stream()
     except (OSError, configuration.ConfigurationError, FormatError) as error:
-        print(f"frontend: {error}", file=sys.stderr)
+        print(f"frontend: {explain(error)}", file=sys.stderr)
         return 2
 
     front_end = display.front_end = FrontEnd(options.host, values, display.request)
@@ -346,7 +349,7 @@ def main(arguments=None):
         try:
             front_end.connect(options.wait)
         except OSError as error:
-            print(f"frontend: no server at {options.host}, port {PORT}: {error.strerror or error}", file=sys.stderr)
+            print(f"frontend: no server at {options.host}, port {PORT}: {explain(error)}", file=sys.stderr)
             return 3
         try:
             return options.run(front_end, options)

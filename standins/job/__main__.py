@@ -3,14 +3,13 @@
 import argparse
 import io
 import os
-import struct
 import sys
 
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))))
 
 from standins.job import jobs, picture, qgf, ruz  # noqa: E402
 from standins.job.chart import chart  # noqa: E402
-from standins.job.records import FormatError  # noqa: E402
+from standins.job.records import FormatError, explain  # noqa: E402
 
 
 def parse_value(layout, text):
@@ -65,67 +64,62 @@ def command_make(options):
 def command_show(options):
     with open(options.file, "rb") as source:
         data = source.read()
-    magic = struct.unpack(">i", data[:4])[0] if len(data) >= 4 else 0
+    magic, files = int.from_bytes(data[:4], "big"), []
     if magic == ruz.MAGIC:
         source = io.BytesIO(data)
-        job = ruz.read_stream(source)
-        show_job(job, options)
-        files = []
+        show_job(ruz.read_stream(source), options)
         if source.tell() < len(data):
             files = jobs.read_stream(io.BytesIO(data)).files
-        for number, gravure in enumerate(files, 1):
-            print(f"\nFile {number} on the same stream")
-            show_gravure(gravure, options)
     elif magic == qgf.MAGIC:
         try:
-            gravure = qgf.load(options.file)
+            files = [qgf.load(options.file)]
         except FormatError as error:
-            gravure = qgf.read_stream(io.BytesIO(data))
+            files = [qgf.read_stream(io.BytesIO(data))]
             print(f"Readable as a stream, but not as a file: {error}\n")
-        files = [gravure]
-        show_gravure(gravure, options)
     else:
-        raise FormatError(f'neither a job nor gravure data: it begins with {data[:4].hex(" ")}')
+        raise FormatError(f"neither a job nor gravure data: it begins with {data[:4].hex(' ') or 'nothing'}")
+    for gravure in files:
+        show_gravure(gravure, options)
     if options.picture:
         if not files:
             raise FormatError("no picture: the gravure data lie in files of their own")
         picture.Picture.from_columns(files[0].lines).save(options.picture)
 
 
+def show_record(title, record, options):
+    print(title, *(f"  {line}" for line in record.describe(options.all, ("magic", "version"))), sep="\n")
+
+
 def show_job(job, options):
-    print(f"Job of version {job.header.version}: {job.header.qgfCount} files, "
-          f"{job.header.areaCount} areas, {len(job.luts)} laser tables"
-          + (f', {" and ".join(job.kinds())}' if job.kinds() else ""))
-    print(*(f"  {line}" for line in job.header.describe(options.all, ("magic", "version"))), sep="\n")
+    kinds = f", {' and '.join(job.kinds())}" if job.kinds() else ""
+    show_record(f"Job of version {job.header.version}: {job.header.qgfCount} files, "
+                f"{job.header.areaCount} areas, {len(job.luts)} laser tables{kinds}", job.header, options)
     for number, area in enumerate(job.areas, 1):
-        print(f"Area {number}" + ("" if area else ": empty"))
         if area:
-            print(*(f"  {line}" for line in area.describe(options.all)), sep="\n")
+            show_record(f"Area {number}", area, options)
+        else:
+            print(f"Area {number}: empty")
     for number, lut in enumerate(job.luts, 1):
-        print(f"Laser table {number}")
-        print(*(f"  {line}" for line in lut.describe(options.all)), sep="\n")
+        show_record(f"Laser table {number}", lut, options)
 
 
 def show_gravure(gravure, options):
     header = gravure.header
-    print(f"Gravure data of version {header.version}: {header.lines} lines of {header.bytesPerLine} "
-          f'pixels, {"greyscale" if gravure.grey else "bilevel"}')
-    print(*(f"  {line}" for line in header.describe(options.all, ("magic", "version"))), sep="\n")
-    kinds = {}
-    for kind, amount in gravure.records:
-        count, total = kinds.get(kind, (0, 0))
-        kinds[kind] = count + 1, total + amount
-    for kind, (count, total) in kinds.items():
-        print(f'  {count} records "{kind}" of {total} {"lines" if kind in ("white", "black") else "bytes"}')
+    show_record(f"Gravure data of version {header.version}: {header.lines} lines of {header.bytesPerLine} "
+                f"pixels, {'greyscale' if gravure.grey else 'bilevel'}", header, options)
     for name, value in gravure.tags.items():
-        print(f'  {name}: {value if len(value) < 60 or options.all else value[:57] + "..."}')
-    if options.lines:
-        line = 0
-        for kind, amount in gravure.records:
-            covered = amount if kind in ("white", "black") else 1
-            print(f"  line {line:>7}: " + (f"{amount} lines {kind}" if covered == amount and kind in
-                                           ("white", "black") else f"{amount} bytes {kind}"))
-            line += covered
+        print(f"  {name:<24}{value if len(value) < 60 or options.all else value[:57] + '...'}")
+    line = 0
+    totals = {}
+    for kind, amount in gravure.records:
+        unit = "lines" if kind in ("white", "black") else "bytes"
+        if options.lines:
+            print(f"  line {line:>7}: {amount} {unit} {kind}")
+        line += amount if unit == "lines" else 1
+        count, total, _ = totals.get(kind, (0, 0, unit))
+        totals[kind] = count + 1, total + amount, unit
+    for kind, (count, total, unit) in totals.items():
+        print(f"  {count} records of {total} {unit} {kind}")
 
 
 def parse_arguments(arguments):
@@ -178,7 +172,7 @@ def main(arguments=None):
     except BrokenPipeError:
         os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
     except (OSError, ValueError, FormatError) as error:
-        print(f"job: {error}", file=sys.stderr)
+        print(f"job: {explain(error)}", file=sys.stderr)
         return 1
     return 0
 

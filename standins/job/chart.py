@@ -93,7 +93,8 @@ class _Chart:
         self.text(size, end + 52, y + 59, 17, weight=0.75)
 
     def photograph(self, x, y, width, height):
-        rows = landscape(int(width * 0.7), int(height * 0.7))
+        scale = min(1.0, self.unit)
+        rows = landscape(round(width * scale), round(height * scale))
         self.tones(x, y, width, height, rows)
 
     def star(self, x, y, radius):

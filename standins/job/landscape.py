@@ -3,7 +3,8 @@ import math
 import random
 
 SIZE = 256      # samples of the land in each direction; it repeats
-WATER = 0.16
+RELIEF = 34.0   # height of the land in samples
+WATER = 0.16    # level of the lake, as a part of that
 
 
 def _land(generator):
@@ -29,17 +30,17 @@ def _land(generator):
     return [[((value - low) / (high - low)) ** 1.35 for value in row] for row in heights]
 
 
-def _light(heights, relief, sun_rise):
+def _light(heights):
     """Brightness of the ground in a low sun from the left, with the shadows that ridges throw."""
     light = []
     for y, row in enumerate(heights):
         below, shade, result = heights[(y + 1) % SIZE], 0.0, [0.0] * SIZE
         for x in range(-SIZE, SIZE):        # once around first, for the shadows from the left
-            height = row[x] * relief
-            shade = max(shade - sun_rise, height)
+            height = row[x] * RELIEF
+            shade = max(shade - 0.3, height)
             if x >= 0:
-                east = (row[(x + 1) % SIZE] - row[x - 1]) * relief / 2
-                south = (below[x] - row[x]) * relief
+                east = (row[(x + 1) % SIZE] - row[x - 1]) * RELIEF / 2
+                south = (below[x] - row[x]) * RELIEF
                 facing = (0.85 * east + 0.35 * south + 0.42) / math.sqrt(1 + east * east + south * south)
                 shadow = min(1.0, max(0.0, 1 - (shade - height) * 0.8))
                 result[x] = 0.07 + 1.25 * max(0.0, facing) * (0.25 + 0.75 * shadow)
@@ -49,72 +50,71 @@ def _light(heights, relief, sun_rise):
 
 def landscape(width, height, seed=3):
     """Gives the picture's rows as bytes, 0 black to 255 white."""
-    generator = random.Random(seed)
-    heights = _land(generator)
-    light = _light(heights, 34.0, 0.30)
-    horizon, sun = int(height * 0.44), (width * 0.27, height * 0.27)
-    columns = []
-    sky = []
-    clouds = [[sum(heights[int(y * 1.7 * k) % SIZE][int(x * k * 0.45) % SIZE] / k for k in (1, 2, 4))
+    land = _land(random.Random(seed))
+    light = _light(land)
+    horizon = int(height * 0.44)
+    columns = _sky(width, height, horizon, land)
+    for x, column in enumerate(columns):
+        _ground(column, (x / width - 0.5) * 1.15, horizon, land, light)
+    _water(columns, width, height)
+    print_tones = bytes(max(0, min(255, int(330 * (tone / 255) ** 0.95 - 38))) for tone in range(256))
+    return [bytes(column[y] for column in columns).translate(print_tones) for y in range(height)]
+
+
+def _sky(width, height, horizon, land):
+    """Columns with the sun, its glow and thin clouds above the horizon."""
+    sun_x, sun_y = width * 0.27, height * 0.27
+    clouds = [[sum(land[int(y * 1.7 * k) % SIZE][int(x * k * 0.45) % SIZE] / k for k in (1, 2, 4)) - 0.85
                for x in range(SIZE)] for y in range(64)]
+    columns = []
     for x in range(width):
         column = bytearray(height)
-        for y in range(height):
-            rise = 1 - y / horizon if y < horizon else 0.0
-            distance = math.hypot(x - sun[0], (y - sun[1]) * 1.1) / height
+        for y in range(horizon):
+            rise = 1 - y / horizon
+            distance = math.hypot(x - sun_x, (y - sun_y) * 1.1) / height
             tone = 0.74 - 0.5 * rise ** 0.9 + 0.42 * math.exp(-distance * 5)
             tone += 0.6 if distance < 0.045 else 0
-            band = clouds[int(63 * min(1.0, rise))][int(x * 250 / width) % SIZE]
-            tone += (band - 0.85) * 0.28 * math.sin(math.pi * min(1.0, rise * 1.1))
-            column[y] = max(1, min(255, int(_soft(tone) * 255)))
-        sky.append(column)
-    relief, focus = 34.0, height * 1.15
-    eye = WATER * relief + 2.2
-    for x in range(width):
-        column, lowest = bytearray(sky[x]), height
-        slope = (x / width - 0.5) * 1.15
-        depth, step = 5.0, 0.35
-        previous = 0.0
-        while depth < 200 and lowest > 0:
-            gx, gy = 128 + slope * depth, 100 - depth
-            ix, iy = math.floor(gx), math.floor(gy)
-            fx, fy = gx - ix, gy - iy
-            ix, iy, jx, jy = ix % SIZE, iy % SIZE, (ix + 1) % SIZE, (iy + 1) % SIZE
-            up, low = heights[iy], heights[jy]
-            ground = ((up[ix] * (1 - fx) + up[jx] * fx) * (1 - fy)
-                      + (low[ix] * (1 - fx) + low[jx] * fx) * fy)
-            up, low = light[iy], light[jy]
-            bright = ((up[ix] * (1 - fx) + up[jx] * fx) * (1 - fy)
-                      + (low[ix] * (1 - fx) + low[jx] * fx) * fy)
-            ground *= min(1.0, max(0.0, (depth - 34) / 30))     # the lake in front
-            fog = 1 - math.exp(-depth / 170)
-            tone = _soft(bright * (1 - fog) + 0.72 * fog)
-            water = ground < WATER
-            top = horizon + int((eye - max(ground, WATER) * relief) / depth * focus)
-            if top < lowest:
-                top = max(0, top)
-                if water:
-                    for y in range(top, lowest):
-                        column[y] = 0
-                else:
-                    span = lowest - top
-                    for y in range(top, lowest):
-                        mix = (y - top + 1) / span if span > 1 else 0
-                        column[y] = max(1, min(255, int((tone + (previous - tone) * mix) * 255)))
-                lowest = top
-            previous = tone
-            depth += step
-            step *= 1.012
+            tone += clouds[int(63 * rise)][x * 250 // width] * 0.28 * math.sin(math.pi * min(1.0, rise * 1.1))
+            column[y] = _grey(tone)
         columns.append(column)
-    return _rows(columns, width, height)
+    return columns
 
 
-def _soft(value):
-    """Keeps the lights from burning out: 1 becomes 0.86, and white is reached at 1.6."""
-    return value if value < 0.7 else 0.7 + 0.3 * math.sin(min(1.0, (value - 0.7) / 0.9) * math.pi / 2)
+def _ground(column, slope, horizon, land, light):
+    """Draws what a ray into the land meets, from near to far; water stays 0."""
+    focus, eye = len(column) * 1.15, WATER * RELIEF + 2.2
+    lowest, depth, step, previous = len(column), 5.0, 0.35, 0.0
+    while depth < 200 and lowest > 0:
+        x, y = 128 + slope * depth, 100 - depth
+        ground = _at(land, x, y) * min(1.0, max(0.0, (depth - 34) / 30))     # the lake in front
+        haze = 1 - math.exp(-depth / 170)
+        tone = _at(light, x, y) * (1 - haze) + 0.72 * haze
+        top = max(0, horizon + int((eye - max(ground, WATER) * RELIEF) / depth * focus))
+        for pixel in range(top, lowest):
+            mix = (pixel - top + 1) / (lowest - top) if lowest - top > 1 else 0
+            column[pixel] = 0 if ground < WATER else _grey(tone + (previous - tone) * mix)
+        lowest, previous = min(lowest, top), tone
+        depth += step
+        step *= 1.012
 
 
-def _rows(columns, width, height):
+def _at(field, x, y):
+    """The value between four samples."""
+    column, row = math.floor(x), math.floor(y)
+    x, y = x - column, y - row
+    upper, lower = field[row % SIZE], field[(row + 1) % SIZE]
+    left, right = column % SIZE, (column + 1) % SIZE
+    return (upper[left] * (1 - x) + upper[right] * x) * (1 - y) + (lower[left] * (1 - x) + lower[right] * x) * y
+
+
+def _grey(tone):
+    """A byte from 1 on; the lights do not burn out but approach white."""
+    if tone > 0.7:
+        tone = 0.7 + 0.3 * math.sin(min(1.0, (tone - 0.7) / 0.9) * math.pi / 2)
+    return max(1, min(255, int(tone * 255)))
+
+
+def _water(columns, width, height):
     """Fills the water with what stands above its far shore, stirred by small waves."""
     for x, column in enumerate(columns):
         shore = None
@@ -131,5 +131,3 @@ def _rows(columns, width, height):
             mirrored = max(0, int(shore - 1 - (y - shore) * 0.92 - shift))
             other = columns[min(width - 1, max(0, int(x + shift * 0.7)))]
             column[y] = max(1, int(other[mirrored] * (0.74 + 0.05 * wave)))
-    print_tones = bytes(max(0, min(255, int(330 * (tone / 255) ** 0.95 - 38))) for tone in range(256))
-    return [bytes(column[y] for column in columns).translate(print_tones) for y in range(height)]

@@ -10,6 +10,13 @@ class FormatError(Exception):
     """The bytes are not what the format allows."""
 
 
+def explain(error):
+    """What went wrong, for a person: without the error's number, but with the file's name."""
+    if isinstance(error, OSError) and error.strerror:
+        return f"{error.filename}: {error.strerror}" if error.filename else error.strerror
+    return str(error)
+
+
 class Kind:
     def __init__(self, code, default, encode=None, decode=None):
         self.struct = struct.Struct(code)
@@ -126,7 +133,7 @@ def read_exactly(source, count):
     while missing:
         data = source.read(missing)
         if not data:
-            raise FormatError(f"the data end {missing} bytes early")
+            raise FormatError("the data end too early")
         parts.append(data)
         missing -= len(data)
     return b"".join(parts)

@@ -83,7 +83,7 @@ class Gravure(unittest.TestCase):
 
         def patched(at, value):
             return good[:at] + struct.pack(">i", value) + good[at + 4:]
-        cases = ((good[:-1], "end 1 bytes early"), (patched(0, ruz.MAGIC), "not gravure data"),
+        cases = ((good[:-1], "end too early"), (patched(0, ruz.MAGIC), "not gravure data"),
                  (patched(4, 6), "version 6"), (patched(8, -1), "-1 lines"),
                  (patched(1024, 4), "passes the end"), (patched(1028, 1 << 30), "1073741824 bytes"),
                  (patched(1028, -90), "data size of -90"))
