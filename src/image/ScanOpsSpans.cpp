@@ -143,17 +143,25 @@ bool CopyRuns(const SScan& source, SScan& target, std::size_t channels, std::siz
 
 // Blending. Plain loops over bytes that the compiler turns into vector code.
 
-void BlendPixels(const std::uint8_t* source, std::uint8_t* target, std::size_t count, unsigned opacity) {
-    for (std::size_t i = 0; i < count; ++i) {
-        target[i] = static_cast<std::uint8_t>((target[i] * (255 - opacity) + source[i] * opacity) / 255);
-    }
+// x / 255 for products of two bytes, in 16 bits.
+std::uint16_t By255(std::uint16_t x) {
+    return static_cast<std::uint16_t>((x + 1 + (x >> 8)) >> 8);
+}
+
+std::uint8_t Mix(std::uint8_t below, std::uint8_t above, std::uint8_t opacity) {
+    return static_cast<std::uint8_t>(
+        By255(static_cast<std::uint16_t>(below * (255 - opacity) + above * opacity)));
+}
+
+void BlendPixels(const std::uint8_t* source, std::uint8_t* target, std::size_t count, std::uint8_t opacity) {
+    for (std::size_t i = 0; i < count; ++i) target[i] = Mix(target[i], source[i], opacity);
 }
 
 void BlendMasked(const std::uint8_t* source, std::uint8_t* target, const std::uint8_t* mask,
-                 std::size_t count, unsigned opacity) {
+                 std::size_t count, std::uint8_t opacity) {
     for (std::size_t i = 0; i < count; ++i) {
-        const unsigned a = mask[i] * opacity / 255;
-        target[i] = static_cast<std::uint8_t>((target[i] * (255 - a) + source[i] * a) / 255);
+        const auto a = static_cast<std::uint8_t>(By255(static_cast<std::uint16_t>(mask[i] * opacity)));
+        target[i] = Mix(target[i], source[i], a);
     }
 }
 
@@ -258,7 +266,7 @@ void ScanOps_TranspMerge(const SScan* source, SScan* target, std::int64_t source
     for (std::size_t c = 0; c < channels; ++c) {
         const std::uint8_t* from = source->channels[c] + sourceX;
         std::uint8_t* to = target->channels[c] + targetX;
-        const unsigned opacity = 255u - (c < visited.size() ? visited[c] : 0u);
+        const auto opacity = static_cast<std::uint8_t>(255 - (c < visited.size() ? visited[c] : 0));
         if (opacity == 0) continue;
         target->uniChannels.remove(c);
         if (source->hasMask) {
@@ -320,7 +328,8 @@ void ScanOps_MergeMask(const std::uint8_t* a, const std::uint8_t* b, std::size_t
                        std::uint8_t* result) {
     ScanOps_error = ScanOpsError::None;
     if (!a || !b || !result) return ScanOps_Fail(ScanOpsError::NullScan);
-    for (std::size_t i = 0; i < count; ++i) result[i] = static_cast<std::uint8_t>(a[i] * b[i] / 255);
+    for (std::size_t i = 0; i < count; ++i)
+        result[i] = static_cast<std::uint8_t>(By255(static_cast<std::uint16_t>(a[i] * b[i])));
 }
 
 void ScanOps_CopyScanPart(const SScan* source, SScan* target, std::int32_t channels, std::int64_t sourceX,

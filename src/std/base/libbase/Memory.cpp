@@ -14,6 +14,12 @@ template <std::size_t step> void Gather(const char* track, char* line, std::size
     for (std::size_t i = 0; i < count; ++i) line[i] = track[i * step];
 }
 
+std::uint64_t Reversed8(const char* bytes) {
+    std::uint64_t eight;
+    std::memcpy(&eight, bytes, 8);
+    return __builtin_bswap64(eight);
+}
+
 } // namespace
 
 void MemCopyUp(const void* source, void* target, std::size_t count) {
@@ -71,10 +77,20 @@ void Decompose(const void* track, void* line, std::size_t count, std::size_t k) 
 void Mirror(const void* source, void* target, std::size_t count) {
     const char* from = static_cast<const char*>(source);
     char* to = static_cast<char*>(target);
+    std::size_t i = 0;
     if (from == to) {
-        std::reverse(to, to + count);
+        for (; 2 * i + 16 <= count; i += 8) {
+            const std::uint64_t first = Reversed8(to + i), last = Reversed8(to + count - i - 8);
+            std::memcpy(to + i, &last, 8);
+            std::memcpy(to + count - i - 8, &first, 8);
+        }
+        std::reverse(to + i, to + count - i);
     } else {
-        std::reverse_copy(from, from + count, to);
+        for (; i + 8 <= count; i += 8) {
+            const std::uint64_t eight = Reversed8(from + count - i - 8);
+            std::memcpy(to + i, &eight, 8);
+        }
+        std::reverse_copy(from, from + count - i, to + i);
     }
 }
 
