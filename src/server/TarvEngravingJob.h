@@ -52,6 +52,7 @@ struct TarvEngraving {
     FVmachine* machine = nullptr;
     FVyield yield = nullptr;
     TarvBoardFill fill;
+    bool boardPaused = false; // Pause has paused the board, too, and Resume has to resume it
 
     Owned<TarvQGFcache> cache;
     std::unique_ptr<TarvCrowning> crowning;
@@ -77,6 +78,10 @@ bool TarvEngraving_KeepFilled(TarvEngraving& job, std::uint32_t freeBuffers);
 // the data connection waits for late bytes in passes as above, and fails when the job is cancelled or the
 // sender has gone. Its end leaves the connection open.
 Owned<InputStream> TarvEngraving_OpenQgfCB(std::int32_t qgfNumber, void* job, Owned<FVmessage>& message);
+
+// The interrupt before or after an area. The board stands then and refuses to pause or resume, so only the
+// machine is paused, by its tasks. Returns when the operator goes on; FALSE when the job was cancelled.
+bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job);
 
 bool TarvEngraving_CheckParameter(const TarvEngraving& job, Owned<FVmessage>& message);
 void TarvEngraving_CheckInterruptAfterTrack(TarvEngraving& job, std::int32_t& counter); // pauses once
