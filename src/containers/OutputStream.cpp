@@ -194,5 +194,7 @@ bool OutputStream_WriteStr(OutputStream* stream, std::string_view text, std::siz
 }
 
 bool OutputStream_Flush(OutputStream* stream) {
-    return stream && flushSink(*stream) && !stream->lost;
+    if (!stream) return false;
+    if (!flushSink(*stream)) stream->lost = true;
+    return !stream->lost;
 }
