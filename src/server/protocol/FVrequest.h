@@ -32,7 +32,9 @@ bool FVrequest_Parse(std::string_view bytes, std::string_view peerName, Owned<FV
 
 // TRUE when the connection is in order afterwards. With flush it waits until the socket has taken everything.
 bool FVrequest_Send(const FVrequest* request, SocketConnection* connection, bool flush);
-void FVrequest_ToString(const FVrequest* request, std::string& bytes); // as it is sent
+
+// As it is sent; for a log the value of a secret parameter is hidden.
+void FVrequest_ToString(const FVrequest* request, std::string& bytes, std::string_view secret = {});
 
 // FALSE, and the value zero or empty, when the parameter is missing or has another type.
 bool FVrequest_GetBool(FVrequest* request, std::string_view name, bool& value);
