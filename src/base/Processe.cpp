@@ -1,6 +1,7 @@
 #include "base/Processe.h"
 
 #include "base/Argument.h"
+#include "base/Backtrac.h"
 #include "base/DirAcces.h"
 #include "base/FileIO.h"
 #include "base/Messages.h"
@@ -201,6 +202,7 @@ void Processe_Body() {
     bodyDone = true;
     Messages_Body();
     Initialise();
+    Backtrac_Body();
 }
 
 void Processe_Error(std::uint8_t code) {
@@ -248,6 +250,11 @@ void Processe_InstallSemaphorCleanUp(TerminationProcedure procedure) {
 
 void Processe_InstallCrashReporter(CrashReporter reporter) {
     crashReporter = reporter;
+}
+
+int Processe_OriginalPID() {
+    Initialise();
+    return initialPid;
 }
 
 bool Processe_ExitUnderWay() {
