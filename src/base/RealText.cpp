@@ -28,12 +28,13 @@ Scaled Normalise(double value) {
     return {value, exponent};
 }
 
-// Adds half a unit of the digit at the place, counted from the first one.
-void Round(Scaled& number, std::int64_t place) {
+// Adds half a unit of the digit at the place, counted from the first one, or halves down to the last place.
+void Round(Scaled& number, std::int64_t place, bool allHalves = false) {
     static constexpr double halves[] = {5,    0.5,  0.05,  5e-3,  5e-4,  5e-5,  5e-6, 5e-7,
                                         5e-8, 5e-9, 5e-10, 5e-11, 5e-12, 5e-13, 5e-14};
     if (place < 0 || place > significantDigits) return;
     number.mantissa += halves[place];
+    while (allHalves && ++place <= significantDigits) number.mantissa += halves[place];
     if (number.mantissa >= 10) {
         number.mantissa /= 10;
         ++number.exponent;
@@ -79,6 +80,13 @@ void PutFixed(std::string& text, Scaled number, bool negative, std::int64_t widt
     }
 }
 
+void PutExponent(std::string& text, std::int32_t exponent, std::size_t leastDigits) {
+    const std::string digits = std::to_string(std::abs(exponent));
+    text += exponent < 0 ? "E-" : "E+";
+    if (digits.size() < leastDigits) text.append(leastDigits - digits.size(), '0');
+    text += digits;
+}
+
 double PowerOfTen(std::int64_t exponent) {
     double result = 1;
     for (double factor = 10; exponent != 0; exponent /= 2, factor *= factor) {
@@ -103,11 +111,25 @@ std::string FormatReal(std::int32_t width, std::int32_t digits, double value, Ex
     const std::int32_t decimals = width - exponentWidth - 3;
     Round(number, std::int64_t{decimals} + 1);
     PutFixed(text, {number.mantissa, 0}, negative, width - exponentWidth, decimals);
-    const std::string exponent = std::to_string(std::abs(number.exponent));
-    const std::size_t least = form == ExponentDigits::Three ? 3 : 2;
-    text += number.exponent < 0 ? "E-" : "E+";
-    if (exponent.size() < least) text.append(least - exponent.size(), '0');
-    return text += exponent;
+    PutExponent(text, number.exponent, form == ExponentDigits::Three ? 3 : 2);
+    return text;
+}
+
+std::string FormatDynamicReal(std::int32_t precision, double value) {
+    if (std::isnan(value)) return "nan";
+    if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
+    const bool negative = value < 0;
+    Scaled number = Normalise(std::fabs(value));
+    std::string text;
+    if (precision >= 0) {
+        Round(number, std::int64_t{precision} + number.exponent + 1, true);
+        PutFixed(text, number, negative, 0, precision);
+    } else {
+        Round(number, 1 - std::int64_t{precision}, true);
+        PutFixed(text, {number.mantissa, 0}, negative, 0, -precision);
+        PutExponent(text, number.exponent, 3);
+    }
+    return text;
 }
 
 bool RealReader::Take(char c) {
@@ -140,6 +162,7 @@ bool RealReader::Take(char c) {
 void RealReader::TakeDigit(int digit) {
     if (state_ >= ExponentMark) {
         state_ = Exponent;
+        exponentDigits_ = true;
         exponent_ = std::min<std::int64_t>(exponent_ * 10 + digit, 100000000);
         return;
     }

@@ -1,4 +1,4 @@
-// The digits of reals, for BConvert and for the text files of OutIn and BOutIn.
+// The digits of reals, for BConvert, for the text files of OutIn and BOutIn, and for dynamic strings.
 //
 // Stored files and peers compare these digits, so they are not printf's: at most 14 of them come from the
 // value, and halves are rounded by adding to the scaled value.
@@ -12,11 +12,16 @@ enum class ExponentDigits : std::uint8_t { Three, AtLeastTwo }; // "E+005" in te
 // Fixed form with so many decimals; exponent form, as wide as the width asks, when digits is negative.
 std::string FormatReal(std::int32_t width, std::int32_t digits, double value, ExponentDigits form);
 
+// The form of dynamic strings: no field, with a negative precision the exponent form with so many decimals.
+// Halves are rounded a little earlier than above.
+std::string FormatDynamicReal(std::int32_t precision, double value);
+
 // Takes the characters of a number one by one.
 class RealReader {
 public:
     bool Take(char c);                             // FALSE: c is behind the number
     bool Found() const { return state_ > Signed; } // a digit or a point was there
+    bool ExponentMissing() const { return state_ >= ExponentMark && !exponentDigits_; }
     double Value() const;
 
 private:
@@ -26,6 +31,7 @@ private:
     State state_ = Start;
     bool negative_ = false;
     bool negativeExponent_ = false;
+    bool exponentDigits_ = false;
     double mantissa_ = 0;
     std::int64_t scale_ = 0; // power of ten from the places of the mantissa's digits
     std::int64_t exponent_ = 0;
