@@ -1,5 +1,6 @@
 #include "base/BConvert.h"
 
+#include "base/DirAcces.h"
 #include "base/RealText.h"
 
 #include <algorithm>
@@ -43,7 +44,13 @@ bool TakeInteger(std::string_view& text, std::integral auto& value) {
 
 } // namespace
 
-void BConvert_Body() {}
+void BConvert_Body() {
+    static constinit bool done = false;
+    if (done) return;
+    done = true;
+    DirAcces_Body();
+    if (DirAcces_CheckFlag("REDUCED_PRETTYREAL_PRECISION")) prettyTolerance = 1e-7;
+}
 
 bool BConvert_CardToStr(TextOut text, std::uint32_t value, std::size_t width) {
     return PutInteger(text, value, width);

@@ -115,7 +115,6 @@ void BFileIO_Body() {
     done = true;
     FileIO_Body();
     Messages_Body();
-    SPrintf_Body();
 }
 
 BFileIO BFileIO_StdIn() {

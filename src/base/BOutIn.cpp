@@ -31,11 +31,6 @@ using Files = TextFiles<Layer>;
 
 } // namespace
 
-void BOutIn_Body() {
-    BFileIO_Body();
-    BConvert_Body();
-}
-
 bool BOutIn_ReadCard(BFileIO file, std::uint32_t& value) {
     return Files::ReadInteger(file, value);
 }

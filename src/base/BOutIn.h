@@ -10,8 +10,6 @@
 #include <cstdint>
 #include <string_view>
 
-void BOutIn_Body();
-
 extern bool BOutIn_done;
 extern char BOutIn_ch; // the last character read by a number or line reader
 

@@ -18,11 +18,6 @@ using Files = BinaryFiles<Layer>;
 
 } // namespace
 
-void BPOutIn_Body() {
-    BFileIO_Body();
-    BTypes_Body();
-}
-
 void BPOutIn_ReadInt16(BFileIO file, std::int32_t& value) {
     Files::ReadField<2>(file, value, BTypes_Int16ToInt);
 }

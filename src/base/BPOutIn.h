@@ -10,8 +10,6 @@
 #include <cstdint>
 #include <string_view>
 
-void BPOutIn_Body();
-
 // A field that didn't arrive whole leaves the value alone.
 void BPOutIn_ReadInt16(BFileIO file, std::int32_t& value);
 void BPOutIn_ReadCard16(BFileIO file, std::uint32_t& value);

@@ -41,8 +41,6 @@ double Within(double value, double lowest, double highest) {
 
 } // namespace
 
-void BTypes_Body() {}
-
 void BTypes_SetByteOrder16(ByteOrder order) {
     order16 = order;
 }

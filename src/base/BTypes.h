@@ -7,8 +7,6 @@
 #include <cstddef>
 #include <cstdint>
 
-void BTypes_Body();
-
 enum class ByteOrder : std::uint8_t { LittleEndian = 0, BigEndian = 1 };
 
 void BTypes_SetByteOrder16(ByteOrder order);

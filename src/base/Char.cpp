@@ -18,8 +18,6 @@ bool IsOctal(char c) {
 
 } // namespace
 
-void Char_Body() {}
-
 char Char_Min(char a, char b) {
     return std::min(a, b);
 }

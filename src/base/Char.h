@@ -6,8 +6,6 @@
 #include <bitset>
 #include <string_view>
 
-void Char_Body();
-
 char Char_Min(char a, char b);
 char Char_Max(char a, char b);
 std::bitset<8> Char_ToBitset(char c);

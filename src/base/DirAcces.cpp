@@ -193,10 +193,8 @@ void DirAcces_Body() {
     Messages_Body();
     Processe_Body();
     Utility_Body();
-    StringOp_Body();
     BConvert_Body();
     FileIO_Body();
-    OutIn_Body();
     BFileIO_Body();
     DirAcces_dirError = dirNone;
 }

@@ -147,7 +147,6 @@ void FileIO_Body() {
     done = true;
     Messages_Body();
     DirAcces_Body();
-    SPrintf_Body();
 }
 
 FileIO FileIO_Open(std::string_view name, FileAccessMode mode) {

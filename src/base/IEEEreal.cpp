@@ -27,8 +27,6 @@ std::uint32_t Bits32(double value) {
 
 } // namespace
 
-void IEEEreal_Body() {}
-
 void IEEEreal_SetByteSex(IEEEByteSex sex) {
     byteSex = sex;
 }

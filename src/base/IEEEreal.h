@@ -4,8 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 
-void IEEEreal_Body();
-
 enum class IEEEByteSex : std::uint8_t { BigEndian = 0, LittleEndian = 1 };
 
 void IEEEreal_SetByteSex(IEEEByteSex sex);

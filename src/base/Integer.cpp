@@ -17,8 +17,6 @@ void WithSign(std::int32_t value, bool grouped, void (*write)(std::uint32_t, boo
 
 } // namespace
 
-void Integer_Body() {}
-
 std::int32_t Integer_Min(std::int32_t a, std::int32_t b) {
     return std::min(a, b);
 }

@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <string_view>
 
-void Integer_Body();
-
 std::int32_t Integer_Min(std::int32_t a, std::int32_t b);
 std::int32_t Integer_Max(std::int32_t a, std::int32_t b);
 void Integer_Swap(std::int32_t& a, std::int32_t& b);

@@ -24,11 +24,6 @@ using Files = TextFiles<Layer>;
 
 } // namespace
 
-void OutIn_Body() {
-    FileIO_Body();
-    BConvert_Body();
-}
-
 bool OutIn_ReadCard(FileIO file, std::uint32_t& value) {
     return Files::ReadInteger(file, value);
 }

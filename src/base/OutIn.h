@@ -10,8 +10,6 @@
 #include <cstdint>
 #include <string_view>
 
-void OutIn_Body();
-
 extern bool OutIn_done;
 extern char OutIn_ch; // the last character read by a number or line reader
 

@@ -16,11 +16,6 @@ using Files = BinaryFiles<Layer>;
 
 } // namespace
 
-void POutIn_Body() {
-    FileIO_Body();
-    BTypes_Body();
-}
-
 void POutIn_ReadInt16(FileIO file, std::int32_t& value) {
     Files::ReadField<2>(file, value, BTypes_Int16ToInt);
 }

@@ -10,8 +10,6 @@
 #include <cstdint>
 #include <string_view>
 
-void POutIn_Body();
-
 // A field that didn't arrive whole leaves the value alone.
 void POutIn_ReadInt16(FileIO file, std::int32_t& value);
 void POutIn_ReadCard16(FileIO file, std::uint32_t& value);

@@ -149,8 +149,6 @@ struct Now {
 
 } // namespace
 
-void SPrintf_Body() {}
-
 std::string SPrintf_Fill(std::string_view pattern, std::span<const SPrintfValue> values) {
     return Fill(pattern, values, npos, false);
 }

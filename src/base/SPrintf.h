@@ -13,8 +13,6 @@
 #include <string>
 #include <string_view>
 
-void SPrintf_Body();
-
 // One value for SPrintf_Format.
 class SPrintfValue {
 public:

@@ -89,8 +89,6 @@ bool LengthBehind(std::string_view placeholder, char mark, std::size_t& length) 
 
 } // namespace
 
-void StringOp_Body() {}
-
 void StringOp_Null(TextOut text) {
     text.set("");
 }

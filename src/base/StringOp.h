@@ -9,8 +9,6 @@
 #include <string>
 #include <string_view>
 
-void StringOp_Body();
-
 inline constexpr std::string_view StringOp_nullStr = "";
 
 void StringOp_Null(TextOut text);

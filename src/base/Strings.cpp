@@ -1,7 +1,5 @@
 #include "base/Strings.h"
 
-void Strings_Body() {}
-
 void Strings_Assign(std::string_view source, TextOut target) {
     target.set(source);
 }

@@ -6,8 +6,6 @@
 #include <cstddef>
 #include <string_view>
 
-void Strings_Body();
-
 void Strings_Assign(std::string_view source, TextOut target);
 std::size_t Strings_Length(std::string_view text);
 

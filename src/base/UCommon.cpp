@@ -5,8 +5,6 @@
 #include <limits>
 #include <unistd.h>
 
-void UCommon_Body() {}
-
 std::string_view UCommon_StrError(std::uint32_t number) {
     return std::strerror(static_cast<int>(number));
 }

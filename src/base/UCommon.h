@@ -7,8 +7,6 @@
 #include <cstdint>
 #include <string_view>
 
-void UCommon_Body();
-
 inline constexpr void* UCommon_null = nullptr;
 inline constexpr std::uintptr_t UCommon_illegalPointer = ~std::uintptr_t{0}; // never a valid address
 inline constexpr std::int32_t UCommon_IPCPRIVATE = 0;

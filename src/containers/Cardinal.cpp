@@ -26,8 +26,6 @@ void Groups(std::uint32_t value, bool grouped, std::uint32_t bits, void (*write)
 
 } // namespace
 
-void Cardinal_Body() {}
-
 std::uint32_t Cardinal_Min(std::uint32_t a, std::uint32_t b) {
     return std::min(a, b);
 }

@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <string_view>
 
-void Cardinal_Body();
-
 std::uint32_t Cardinal_Min(std::uint32_t a, std::uint32_t b);
 std::uint32_t Cardinal_Max(std::uint32_t a, std::uint32_t b);
 std::uint32_t Cardinal_GCD(std::uint32_t a, std::uint32_t b); // 0 when either is 0

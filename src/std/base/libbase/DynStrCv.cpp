@@ -49,9 +49,8 @@ std::uint32_t DigitOf(char c) {
     return letter >= 'A' && letter <= 'Z' ? static_cast<std::uint32_t>(letter - 'A' + 10) : 99;
 }
 
-template <class Value>
-bool Read(const DynStr& string, std::size_t position, std::size_t& next, Value& value, std::uint32_t base,
-          bool isSigned, bool digitRequired) {
+template <class Value> bool Read(const DynStr& string, std::size_t position, std::size_t& next, Value& value,
+                                 std::uint32_t base, bool isSigned, bool digitRequired) {
     if (!DSSkipWhite(string, position, next) || next == DSLength(&string)) return Fail(dcvNothing);
     const std::string_view text = DSView(&string);
     bool negative = false;
@@ -127,18 +126,20 @@ void DSNumToStr64(Owned<DynStr>& string, std::size_t position, std::size_t& next
     DSFmtStrStr(string, position, next, Number(negative ? 0 - value : value, negative, form), width);
 }
 
-void DSCharToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, char value, std::int32_t width) {
+void DSCharToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, char value,
+                 std::int32_t width) {
     DSFmtStrStr(string, position, next, {&value, 1}, width);
 }
 
-void DSBoolToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, bool value, std::int32_t width) {
+void DSBoolToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, bool value,
+                 std::int32_t width) {
     DSFmtStrStr(string, position, next, value ? "TRUE" : "FALSE", width);
 }
 
 void DSBitsetToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, std::uint32_t set,
                    std::size_t leastLetters, std::int32_t width) {
     std::string text;
-    for (int i = std::max(std::bit_width(set), 1); i-- > 0;) text += (set >> i & 1) != 0 ? 'I' : 'O';
+    for (int i = std::max(static_cast<int>(std::bit_width(set)), 1); i-- > 0;) text += (set >> i & 1) != 0 ? 'I' : 'O';
     FillUp(text, leastLetters, 'O');
     DSFmtStrStr(string, position, next, text, width);
 }

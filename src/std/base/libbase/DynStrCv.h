@@ -1,8 +1,8 @@
 // Numbers and other values as texts in dynamic strings.
 //
 // Writers place a field of a width at a position (see DSFmtStrStr) and hand back the position behind it.
-// Readers take a value at a position and hand back where they stopped. What can't be read is raised in section
-// "DynStrCv"; without an error level that ends the program.
+// Readers take a value at a position and hand back where they stopped. What can't be read is raised in
+// section "DynStrCv"; without an error level that ends the program.
 #pragma once
 
 #include "std/base/libbase/DynStr.h"
@@ -37,8 +37,10 @@ void DSNumToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, 
 void DSNumToStr64(Owned<DynStr>& string, std::size_t position, std::size_t& next, std::uint64_t value,
                   const DSNumberForm& form, std::int32_t width);
 
-void DSCharToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, char value, std::int32_t width);
-void DSBoolToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, bool value, std::int32_t width);
+void DSCharToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, char value,
+                 std::int32_t width);
+void DSBoolToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, bool value,
+                 std::int32_t width);
 void DSBitsetToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, std::uint32_t set,
                    std::size_t leastLetters, std::int32_t width); // "IOI" for 5
 

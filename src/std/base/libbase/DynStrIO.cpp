@@ -77,7 +77,8 @@ void Append(Owned<DynStr>* text, std::string_view more) {
 
 } // namespace
 
-void DSXReadString(std::FILE* stream, Owned<DynStr>& string, std::size_t limit, bool nulSafe, bool keepNewline) {
+void DSXReadString(std::FILE* stream, Owned<DynStr>& string, std::size_t limit, bool nulSafe,
+                   bool keepNewline) {
     std::string text;
     ReadText(stream, text, limit > 1 ? limit - 1 : npos, nulSafe);
     if (!keepNewline && text.ends_with('\n')) text.pop_back();
@@ -112,8 +113,8 @@ void DSXReadLine(std::FILE* stream, Owned<DynStr>& line, char commentChar, Owned
         std::size_t start = 0;
         if (quote == '\0') {
             startLine = lineNo;
-            start = static_cast<std::size_t>(
-                std::find_if_not(physical.begin(), physical.end(), IsSpace) - physical.begin());
+            start = static_cast<std::size_t>(std::find_if_not(physical.begin(), physical.end(), IsSpace) -
+                                             physical.begin());
         }
         ++lineNo;
         if (quote == '\0' && (start == physical.size() || physical[start] == commentChar)) {
@@ -125,7 +126,8 @@ void DSXReadLine(std::FILE* stream, Owned<DynStr>& line, char commentChar, Owned
             break;
         }
         const Content content(physical, start, commentChar, quote);
-        Append(trailingComment, std::string_view(physical).substr(content.comment + (content.goesOn ? 1 : 0)));
+        Append(trailingComment,
+               std::string_view(physical).substr(content.comment + (content.goesOn ? 1 : 0)));
         std::string_view text = std::string_view(physical).substr(start, content.end - start);
         const bool inQuote = quote != '\0' && content.goesOn;
         while (!inQuote && !text.empty() && IsSpace(text.back())) text.remove_suffix(1);

@@ -8,11 +8,13 @@
 #include <cstdint>
 #include <cstdio>
 
-extern std::uint32_t dysError; // 1: reading failed; 3: a quote or a line that goes on has no end. Callers clear it.
+extern std::uint32_t
+    dysError; // 1: reading failed; 3: a quote or a line that goes on has no end. Callers clear it.
 extern std::int32_t dysErrno;
 
 // A limit above 1 is the most room that the line may take, its NUL included; the rest is read next.
-void DSXReadString(std::FILE* stream, Owned<DynStr>& string, std::size_t limit, bool nulSafe, bool keepNewline);
+void DSXReadString(std::FILE* stream, Owned<DynStr>& string, std::size_t limit, bool nulSafe,
+                   bool keepNewline);
 void DSReadString(std::FILE* stream, Owned<DynStr>& string, std::size_t limit = 0);
 void DSWriteString(std::FILE* stream, const DynStr* string, bool newline);
 

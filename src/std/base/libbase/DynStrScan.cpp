@@ -79,8 +79,8 @@ bool Skip(const DynStr& string, std::string_view set, std::size_t position, std:
 }
 
 // Skips in front of a part and finds its end.
-bool Enclose(const DynStr& string, std::string_view white, std::size_t (*findEnd)(std::string_view, std::size_t),
-             std::size_t& start, std::size_t& next) {
+bool Enclose(const DynStr& string, std::string_view white,
+             std::size_t (*findEnd)(std::string_view, std::size_t), std::size_t& start, std::size_t& next) {
     Skip(string, white, start, next);
     start = next;
     const std::string_view text = DSView(&string);
@@ -140,9 +140,7 @@ std::size_t DynStr_Behind(std::string_view text, std::size_t at) {
 // ---- Backslashes ---------------------------------------------------------------------------------
 
 void DSEscapeShMetaChars(const DynStr& source, Owned<DynStr>& result) {
-    std::string text(DSView(&source));
-    StringOp_EscapeShellMetaChars(text);
-    Put(text, source, result);
+    Escape(source, "\t !\"#$&'()*;<>?[]\\`{}|", result); // unlike StringOp, no "~"
 }
 
 void DSUnescapeShMetaChars(const DynStr& source, Owned<DynStr>& result) {

@@ -50,7 +50,7 @@ void DSExcludePath(const DynStr& path, Owned<DynStr>& directory, Owned<DynStr>& 
 void DSGetPathHead(const DynStr& path, Owned<DynStr>& head); // "a/" of "a/b", "/" of "/a"
 void DSCutPathHead(Owned<DynStr>& path, Owned<DynStr>& head);
 bool DSThisPathHead(const DynStr& path, const DynStr& head);
-int DSPathHeadCmp(const DynStr& a, const DynStr& b); // 0: b names leading directories of a
+int DSPathHeadCmp(const DynStr& a, const DynStr& b);        // 0: b names leading directories of a
 void DSSuffixOf(const DynStr& path, Owned<DynStr>& suffix); // ".gz" of "a.tar.gz", none of ".profile"
 bool DSHasSuffix(const DynStr& path);
 void DSStripSuffix(const DynStr& path, const DynStr& suffix, Owned<DynStr>& result); // in any case
