@@ -1,11 +1,13 @@
 #include "base/Processe.h"
 
 #include "base/Argument.h"
+#include "base/BDebug.h"
 #include "base/Backtrac.h"
 #include "base/DirAcces.h"
 #include "base/FileIO.h"
 #include "base/Messages.h"
 #include "base/Owned.h"
+#include "base/PBDebug.h"
 #include "base/SCipcSig.h"
 #include "base/SPrintf.h"
 #include "base/Utility.h"
@@ -203,6 +205,8 @@ void Processe_Body() {
     Messages_Body();
     Initialise();
     Backtrac_Body();
+    BDebug_Body();
+    PBDebug_Body();
 }
 
 void Processe_Error(std::uint8_t code) {

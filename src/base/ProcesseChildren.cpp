@@ -2,6 +2,7 @@
 
 #include "base/DirAcces.h"
 #include "base/Messages.h"
+#include "base/PBDebug.h"
 #include "base/Processe.h"
 #include "base/StringOp.h"
 #include "base/Utility.h"
@@ -90,8 +91,10 @@ void Processe_Exec(std::string_view file, std::span<const std::string> arguments
 
 bool Processe_System(std::string_view command) {
     Processe_prError = prNone;
+    const double start = PBDebug_StartCall();
     std::fflush(nullptr); // what the command writes comes behind what was written before
     Processe_lastExitCode = std::system(std::string(UpToNul(command)).c_str());
+    PBDebug_EndCall("Processe.System()", command, start, 5000);
     Processe_ServeSignals();
     return Processe_lastExitCode != 0;
 }
