@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <map>
 #include <random>
 
@@ -75,7 +76,7 @@ TEST(AdrHash, HoldsWhatAMapHolds) {
 }
 
 TEST(SEqVec, JoinsElementsLikeBytes) {
-    const std::int32_t a[] = {1, 0, 3, 4}, b[] = {0, 256, 3, 5};
+    const std::array a{1, 0, 3, 4}, b{0, 256, 3, 5};
     EXPECT_TRUE(SEqVec_IEqual2(a, b));
     EXPECT_TRUE(SEqVec_CEqual3(a, b));
     EXPECT_FALSE(SEqVec_IEqual4(a, b));
