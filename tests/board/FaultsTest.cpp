@@ -1,0 +1,138 @@
+// What a board can answer or fail to do in the middle of an engraving.
+#include "BoardTest.h"
+
+#include <csignal>
+#include <utility>
+
+namespace {
+
+constexpr unsigned rotations = 12;
+
+TEST_F(BoardTest, EachFaultIsReportedAndTheNextEngravingWorks) {
+    constexpr struct {
+        const char* fault;
+        const char* failure;
+    } cases[] = {
+        {"refuse:0x302:1:0x8002", "TarvBox 0: TarvBox command PlotPrepare failed (illegal argument)!"},
+        {"refuse:0x305:4:0x9001",
+         "TarvBox 0: TarvBox command PlotRegisterBufferEntry failed (plot data state inconsistent)!"},
+        {"answer:0x303:1:0x400000000",
+         "TarvBox 0: TarvBox command PlotGetNumUsedEntries failed (internal error)!"},
+        {"delay:0x303:1:900",
+         "TarvBox 0: Timeout waiting for TarvBox to finish normal host command PlotGetNumUsedEntries!"},
+        {"delay:0x304:17:900", ""}, // late, but nobody needs the answer yet
+        {"full:0x305:3:1500",
+         "TarvBox 0: Timeout waiting for TarvBox to finish processing of normal host command!"},
+        {"clock:0x305:3:-3600", ""},
+        {"clock:0x303:1:-3600", ""},
+        {"short:data:3:16", ""}, // the second attempt succeeds
+    };
+    for (const auto& [name, failure] : cases) {
+        SCOPED_TRACE(name);
+        fault(name);
+        EXPECT_EQ(engrave(rotations), failure);
+        const std::vector<int> numbers = burnt();
+        EXPECT_EQ(numbers, numbersTo(*failure ? numbers.size() : rotations));
+        tarv_stopEngraving(board, &ok);
+        EXPECT_EQ(engrave(rotations), "");
+        EXPECT_EQ(burnt(), numbersTo(rotations));
+    }
+}
+
+// Whichever single transfer fails: no rotation comes twice, none is missing from an engraving that is
+// reported as whole, and the next engraving works.
+TEST_F(BoardTest, AnySingleTransferMayFail) {
+    for (const std::string transfer :
+         {"interrupt:read:", "interrupt:write:", "short:read:", "short:write:"}) {
+        for (int count = 1; count < 70; ++count) {
+            const std::string name = transfer + std::to_string(count) + ":8";
+            SCOPED_TRACE(name);
+            bool injected = false;
+            const std::string failure = engrave(rotations, [&](unsigned i) {
+                if (i == 3 && !std::exchange(injected, true)) fault(name);
+            });
+            const std::vector<int> numbers = burnt();
+            ASSERT_EQ(numbers, numbersTo(failure.empty() ? rotations : numbers.size())) << failure;
+            tarv_stopEngraving(board, &ok);
+        }
+    }
+}
+
+// A drive that was refused a move must not keep the engraving, the beams or the drive itself from stopping.
+TEST_F(BoardTest, StopsAreCarriedOutInSpiteOfEarlierFailures) {
+    tarv_axialMove(board, 100000, false, &ok);
+    tarv_axialMove(board, 100000, false, &ok);
+    ASSERT_TRUE(ok);
+    commands();
+    tarv_axialStop(board, false, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_STREQ(tarv_lastError(), "TarvBox 0: TarvBox command AxialMove failed (axial busy)!");
+    EXPECT_EQ(events(Event::Halt).size(), 1u);
+
+    tarv_enableDirectAccess(board, true, &ok);
+    ASSERT_TRUE(ok) << tarv_lastError();
+    fault("refuse:0x505:1:0xC000");
+    tarv_focusMove(board, 10, false, &ok);
+    tarv_enableDirectAccess(board, false, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_EQ(events(Event::Direct).back().values[0], 0);
+
+    tarv_prepareEngraving(board, &parameters, &ok);
+    ASSERT_TRUE(ok) << tarv_lastError();
+    fault("refuse:0x505:1:0xC000");
+    tarv_focusMove(board, 10, false, &ok);
+    tarv_stopEngraving(board, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_EQ(engrave(rotations), "");
+}
+
+// Failures that arrive when a rotation has just been handed over must not make the server hand it over again.
+TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
+    const auto refuse = [](unsigned i) {
+        if (i == 20) fault("refuse:0x303:*7:0x8006");
+    };
+    EXPECT_EQ(engrave(300, refuse), "");
+    EXPECT_EQ(burnt(), numbersTo(300));
+}
+
+// A board that has lost count refuses every command until both agree again.
+TEST_F(BoardTest, AnIdleBoardComesBackIntoStep) {
+    fault("refuse:0x604:1:0x8008");
+    tarv_axialReference(board, &ok);
+    tarv_axialStop(board, false, &ok);
+    EXPECT_STREQ(tarv_lastError(),
+                 "TarvBox 0: TarvBox command AxialReference failed (inconsistent command number)!");
+    commands();
+    tarv_axialMove(board, 10, false, &ok);
+    EXPECT_TRUE(ok);
+    const auto sent = commands();
+    ASSERT_EQ(sent.size(), 3u);
+    EXPECT_EQ(sent[0].code, 0x10Au);
+    EXPECT_EQ(sent[2].result, 3u);
+}
+
+volatile int handled = 0, failedInHandler = 0;
+
+// Their handlers may call the board themselves.
+TEST_F(BoardTest, SignalsChangeNothing) {
+    static TarvDeviceHandle handle;
+    handle = board;
+    struct sigaction action {};
+    action.sa_handler = [](int) {
+        bool done;
+        TarvStatus status;
+        tarv_getStatus(handle, &status, &done);
+        handled = handled + 1;
+        failedInHandler = failedInHandler + !done;
+    };
+    sigaction(SIGUSR1, &action, nullptr);
+    fault("signal:write:*7:10");
+    fault("signal:read:*11:10");
+    EXPECT_EQ(engrave(200), "");
+    EXPECT_EQ(burnt(), numbersTo(200));
+    EXPECT_GT(handled, 200);
+    EXPECT_EQ(failedInHandler, 0);
+    powerOn(); // without the signals
+}
+
+} // namespace
