@@ -1,5 +1,6 @@
 #include "containers/StrHash.h"
 
+#include "containers/Buckets.h"
 #include "containers/SLnkList.h"
 
 #include <algorithm>
@@ -7,7 +8,6 @@
 #include <cstdint>
 #include <string>
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -41,70 +41,39 @@ std::uint32_t hashOf(std::string_view key) {
     return hash;
 }
 
-// A place in a walk: the entry to deliver next, else the first one from the bucket on.
-struct Cursor {
-    std::size_t bucket = npos;
-    Entry* next = nullptr;
-
-    Entry* step(const std::vector<Entry*>& buckets) {
-        while (!next && bucket < buckets.size()) next = buckets[bucket++];
-        return next ? std::exchange(next, next->next) : nullptr;
-    }
-    void leave(const Entry* entry) {
-        if (next == entry) next = entry->next;
-    }
-};
-
 } // namespace
 
 struct StrHashIterator {
     StrHashIterator* next = nullptr;
     StrHash* table = nullptr; // null once the table is gone
-    Cursor cursor{};
+    Buckets<Entry>::Cursor cursor{};
 };
 
 struct StrHash {
-    std::vector<Entry*> buckets; // their number is a power of two
-    std::size_t entries = 0;
-    Cursor walk{};
+    Buckets<Entry> buckets; // their number is a power of two
+    Buckets<Entry>::Cursor walk{};
     bool atEnd = true;
     StrHashIterator* iterators = nullptr;
 
-    // The link that points to the key's entry, or the end of its chain.
     Entry** find(std::string_view key, std::uint32_t hash) {
-        Entry** link = &buckets[hash & (buckets.size() - 1)];
-        while (*link && ((*link)->hash != hash || (*link)->key != key)) link = &(*link)->next;
-        return link;
+        return buckets.find(hash & (buckets.size() - 1),
+                            [&](const Entry& entry) { return entry.hash == hash && entry.key == key; });
     }
-
     void growWhenDue() {
-        if (entries < 2 * buckets.size() || !atEnd || iterators) return;
-        const std::size_t count = 4 * buckets.size();
-        std::vector<Entry*> chains(count);
-        std::vector<Entry**> ends(count);
-        for (std::size_t i = 0; i < count; ++i) ends[i] = &chains[i];
-        for (Entry* chain : buckets) {
-            while (chain) {
-                Entry* entry = std::exchange(chain, chain->next);
-                Entry**& end = ends[entry->hash & (count - 1)];
-                *end = entry;
-                entry->next = nullptr;
-                end = &entry->next;
-            }
-        }
-        buckets = std::move(chains);
+        if (buckets.crowded() && atEnd && !iterators)
+            buckets.grow([](const Entry& entry, std::size_t count) { return entry.hash & (count - 1); });
     }
 };
 
 void Free(StrHash* table) noexcept {
-    for (Entry* chain : table->buckets) SLnkList_DestroyList(chain, destroy);
+    table->buckets.clear(destroy);
     for (StrHashIterator* iterator = table->iterators; iterator; iterator = iterator->next)
         iterator->table = nullptr;
     FreeRecord(table);
 }
 
 Owned<StrHash> StrHash_CreateTable(std::size_t size) {
-    return MakeOwned<StrHash>(std::vector<Entry*>(std::bit_ceil(std::max<std::size_t>(size, 2))));
+    return MakeOwned<StrHash>(Buckets<Entry>(std::bit_ceil(std::max<std::size_t>(size, 2))));
 }
 
 void StrHash_DestroyTable(Owned<StrHash>& table) {
@@ -119,8 +88,7 @@ void StrHash_PutEntry(StrHash& table, std::string_view key, void* value) {
     if (*link) {
         (*link)->value = value;
     } else {
-        *link = MakeOwned<Entry>(nullptr, std::string(key), value, hash).release();
-        ++table.entries;
+        table.buckets.append(link, MakeOwned<Entry>(nullptr, std::string(key), value, hash).release());
     }
 }
 
@@ -139,13 +107,11 @@ void StrHash_DestroyEntry(StrHash& table, std::string_view key) {
     table.walk.leave(entry);
     for (StrHashIterator* iterator = table.iterators; iterator; iterator = iterator->next)
         iterator->cursor.leave(entry);
-    *link = entry->next;
-    --table.entries;
-    destroy(entry);
+    destroy(table.buckets.remove(link));
 }
 
 std::size_t StrHash_Entries(const StrHash* table) {
-    return table ? table->entries : 0;
+    return table ? table->buckets.entries() : 0;
 }
 
 // The table's own walk.
@@ -161,7 +127,7 @@ void restart(StrHash* table) {
 
 const Entry* step(StrHash* table) {
     if (!table || table->atEnd) return nullptr;
-    const Entry* entry = table->walk.step(table->buckets);
+    const Entry* entry = table->buckets.step(table->walk);
     table->atEnd = !entry;
     return entry;
 }
@@ -216,7 +182,7 @@ bool StrHash_Iterate(StrHashIterator* iterator, bool restart, TextOut key, void*
     value = nullptr;
     if (!iterator || !iterator->table) return false;
     if (restart) iterator->cursor = {0};
-    const Entry* entry = iterator->cursor.step(iterator->table->buckets);
+    const Entry* entry = iterator->table->buckets.step(iterator->cursor);
     if (!entry) return false;
     key.set(entry->key);
     value = entry->value;
@@ -261,11 +227,10 @@ bool StrHash_NoopSorter(std::string_view, std::string_view, void*, void*) {
 Owned<StrHashSortedIterator> StrHash_CreateSortedIterator(const StrHash* table, StrHashSorter sorter) {
     if (!table) return nullptr;
     Snapshot* list = nullptr;
-    for (Entry* chain : table->buckets) {
-        for (Entry* entry = chain; entry; entry = entry->next) {
-            ++entry->holders;
-            SLnkList_Prepend(list, MakeOwned<Snapshot>(nullptr, entry, entry->value).release());
-        }
+    Buckets<Entry>::Cursor walk{0};
+    while (Entry* entry = table->buckets.step(walk)) {
+        ++entry->holders;
+        SLnkList_Prepend(list, MakeOwned<Snapshot>(nullptr, entry, entry->value).release());
     }
     const auto mayStay = [sorter](const Snapshot* a, const Snapshot* b) {
         return sorter(a->entry->key, b->entry->key, a->value, b->value);
