@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -83,7 +84,10 @@ void warnOfInstanceFile() {
 std::string programPath() {
     std::string path, directory, name;
     UArgs_GetParam(0, path);
-    if (DirAcces_Access(path, AccessMode::Execute)) return path;
+    // Started by its bare name, the program may be elsewhere than a folder of that name.
+    std::error_code ignored;
+    if (DirAcces_Access(path, AccessMode::Execute) && !std::filesystem::is_directory(path, ignored))
+        return path;
     DirAcces_ExcludePath(path, directory, name);
     if (name.empty() || !DirAcces_Lookup("PATH", ".", name, AccessMode::Execute, path)) {
         std::fputs("Cant't find program along $PATH. Aborting", stderr);

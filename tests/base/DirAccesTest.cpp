@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -66,6 +67,9 @@ TEST(DirAccesRoles, DefaultsReachTheEnvironment) {
     EXPECT_EQ(env("PATH"), "/bin:/usr/bin:" + here + "/x/bin");
     EXPECT_EQ(DirAcces_DetermineDistLocation(), here + "/x");
     EXPECT_EQ(env("PATH"), "/bin:/usr/bin:" + here + "/x/bin"); // not again
+    fs::create_directory("prog");                               // is not the program
+    std::strcpy(program, "prog");
+    EXPECT_EQ(DirAcces_DetermineDistLocation(), here + "/x");
     EXPECT_EQ(DirAcces_EnvVar("MOVRL"), here + "/x/postscript");
     EXPECT_EQ(DirAcces_GetSpecialPath(SpecialPath::Node), "");
     EXPECT_EQ(DirAcces_EnvVar("SOMETHING"), "");

@@ -48,6 +48,7 @@ TEST(Env, FindsTheInstallationFromTheProgram) {
     EXPECT_EQ(installation("u/yoltbuild/Linux/bin/built"), here + "/u/yoltlib");
     EXPECT_EQ(installation("nowhere"), "");
     setenv("PATH", ("/bin::" + here + "/x/bin").c_str(), 1);
+    fs::create_directory("prog"); // is not the program
     EXPECT_EQ(installation("prog"), here + "/x");
     EXPECT_EXIT(
         {

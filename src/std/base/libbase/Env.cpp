@@ -19,8 +19,9 @@ struct Kept { // empty until it is known
 };
 constinit Lasting<Kept> kept;
 
-bool isExecutable(const std::string& path) {
-    return access(path.c_str(), X_OK) == 0;
+bool isExecutable(const std::string& path) { // and no folder of the program's name
+    std::error_code ignored;
+    return access(path.c_str(), X_OK) == 0 && !std::filesystem::is_directory(path, ignored);
 }
 
 // Where the shell found the program; empty when nowhere.
