@@ -6,6 +6,7 @@
 #include "base/Messages.h"
 #include "base/Processe.h"
 #include "base/SPrintf.h"
+#include "base/StrHash2.h"
 #include "base/UArgs.h"
 #include "base/UCommon.h"
 #include "base/Utility.h"
@@ -17,7 +18,6 @@
 #include <execinfo.h>
 #include <span>
 #include <unistd.h>
-#include <vector>
 
 namespace {
 
@@ -25,13 +25,9 @@ constexpr std::size_t mostFrames = 200;
 constexpr std::size_t longestInformation = 128;
 constexpr int mostHarmlessReports = 4;
 
-struct Information {
-    std::string key, value;
-};
-
 constinit bool done = false;
 constinit int reports = 0;
-constinit Lasting<std::vector<Information>> more;
+constinit Lasting<Owned<StrHash2>> more;
 
 std::string_view typeName() {
     switch (Processe_ApplicationType()) {
@@ -89,7 +85,9 @@ std::string report(std::string_view signal) {
     line("***Backtrace looks as follows:");
     text += callStack();
     line("***additional information follows:");
-    for (const Information& information : *more) line("    " + information.key + " = ", information.value);
+    std::string key, value;
+    for (bool restart = true; *more && StrHash2_ReadEntry(**more, restart, key, value);)
+        line("    " + key + " = ", value);
     line("***End of backtrace");
     return text;
 }
@@ -162,14 +160,8 @@ void Backtrac_Backtrace(std::string_view signal, bool fatal) {
 }
 
 void Backtrac_AddMoreStr(std::string_view key, std::string_view value) {
-    key = UpToNul(key).substr(0, longestInformation);
-    value = UpToNul(value).substr(0, longestInformation);
-    for (Information& known : *more) {
-        if (known.key != key) continue;
-        known.value = value;
-        return;
-    }
-    more->push_back({std::string(key), std::string(value)});
+    if (!*more) *more = StrHash2_Create(32, longestInformation, longestInformation);
+    StrHash2_StoreEntry(**more, key.substr(0, longestInformation), value.substr(0, longestInformation));
 }
 
 void Backtrac_AddMoreInt(std::string_view key, std::int32_t value) {

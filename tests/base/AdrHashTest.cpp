@@ -1,6 +1,7 @@
 #include "base/AdrHash.h"
 
 #include "base/SEqVec.h"
+#include "base/StrHash2.h"
 
 #include <gtest/gtest.h>
 
@@ -83,4 +84,22 @@ TEST(SEqVec, JoinsElementsLikeBytes) {
     EXPECT_FALSE(SEqVec_CEqual1(a, b));
     EXPECT_FALSE(SEqVec_IEqual(a, b, 1));
     EXPECT_TRUE(SEqVec_CEqual(a, b, 0));
+}
+
+TEST(StrHash2, ComparesTextsUpToTheirEnd) {
+    EXPECT_EQ(StrHash2_StrHashCode(std::string("ab"), 100), 77u);
+    EXPECT_EQ(StrHash2_StrHashCode(std::string("ab\0c", 4), 100), 77u);
+    EXPECT_TRUE(StrHash2_StrkeysEqual(std::string("ab\0c", 4), std::string("ab")));
+
+    const Owned<StrHash2> table = StrHash2_Create(32, 4, 8);
+    StrHash2_StoreEntry(*table, "full", "12345678");
+    StrHash2_StoreEntry(*table, "k", "first");
+    StrHash2_StoreEntry(*table, "k", "second");
+    std::string key, data, all;
+    EXPECT_TRUE(StrHash2_GetEntry(*table, "full", data));
+    EXPECT_EQ(data, "12345678");
+    StrHash2_RemoveEntry(*table, "full");
+    EXPECT_FALSE(StrHash2_LookupEntry(*table, "full"));
+    for (bool restart = true; StrHash2_ReadEntry(*table, restart, key, data);) all += key + "=" + data;
+    EXPECT_EQ(all, "k=second");
 }
