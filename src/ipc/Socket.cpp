@@ -449,6 +449,14 @@ bool Socket_SetLinger(SocketConnection* connection, bool on, std::uint32_t secon
     return setOption(connection, SOL_SOCKET, SO_LINGER, &value, sizeof value);
 }
 
+bool Socket_EndWhenSilent(SocketConnection* connection, std::uint32_t seconds) {
+    // The peer is asked when nothing has come for half of the time, and what it is sent has to be taken.
+    const std::uint32_t idle = std::max(seconds / 2, 1U), interval = 1, limit = seconds * 1000;
+    return setOption(connection, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle) &&
+           setOption(connection, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval) &&
+           setOption(connection, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, sizeof limit);
+}
+
 void Socket_AddConnectionToService(SocketConnection* connection, SocketService* service) {
     if (service && isOpen(connection)) connection->service = service;
 }

@@ -47,6 +47,7 @@ void Socket_GetConnectedHost(const SocketConnection* connection, TextOut host); 
 bool Socket_SetNoDelay(SocketConnection* connection, bool on);
 bool Socket_SetCloseOnExec(SocketConnection* connection, bool on); // on from the start
 bool Socket_SetLinger(SocketConnection* connection, bool on, std::uint32_t seconds);
+bool Socket_EndWhenSilent(SocketConnection* connection, std::uint32_t seconds); // when its peer is off
 void Socket_AddConnectionToService(SocketConnection* connection, SocketService* service);
 
 // Buffers.

@@ -38,12 +38,18 @@ using FVyield = void (*)(FVmachineStatus& status);
 struct FVmachine;
 void Free(FVmachine* machine) noexcept;
 
+inline constexpr std::string_view FVmachine_peerName = "Fotravo"; // serves what is sent here
+
 Owned<FVmachine> FVmachine_Create(Owned<FVmessage>& message);
 void FVmachine_Destroy(Owned<FVmachine>& machine);
 
+// A front-end that has closed, or whose computer hasn't answered for ten seconds, is lost.
+bool FVmachine_IsConnected(const FVmachine* machine);
+
 // TRUE with one request that has arrived whole; never waits. Parts of a request are kept until the next call.
 // What was sent before the front-end closed is still served. A frame length out of bounds ends the
-// connection.
+// connection. In a flood of requests it answers FALSE once in a while, so that the caller's other work goes
+// on.
 bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request);
 
 bool FVmachine_SendRequest(FVmachine* machine, const FVrequest* request, bool flush); // FALSE: not sent

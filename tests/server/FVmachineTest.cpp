@@ -1,0 +1,305 @@
+// The link to the front-end, over real connections.
+
+#include "server/protocol/FVmachine.h"
+
+#include "base/Version.h"
+#include "ipc/Socket.h"
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVlog.h"
+#include "server/protocol/FVmessage.h"
+#include "server/protocol/FVrequest.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <vector>
+
+using namespace std::string_literals;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+std::string Frame(const std::string& text) {
+    std::string frame(4, '\0');
+    StoreNumber(frame.data(), static_cast<std::uint32_t>(text.size()), ByteOrder::BigEndian);
+    return frame + text;
+}
+
+class FrontEnd {
+public:
+    FrontEnd() : connection_(Socket_Connect("localhost", 4004, 1 << 20)) { EXPECT_TRUE(connection_); }
+
+    void sendBytes(const std::string& bytes) {
+        Socket_WriteData(*connection_, bytes);
+        Socket_FlushConn(connection_);
+    }
+    void send(const std::string& text) { sendBytes(Frame(text)); }
+    void close() { Socket_CloseConnWithoutFlush(connection_); }
+    bool isClosed() {
+        Socket_Available(*connection_);
+        return Socket_GetConnStatus(connection_) != SocketStatus::Open;
+    }
+
+    // What has come; on the loopback network that is all that was sent.
+    Texts received() {
+        Texts texts;
+        std::size_t length = 0;
+        for (std::string text; Socket_ObjectAvailable(*connection_, length);) {
+            EXPECT_TRUE(Socket_ReadObject(*connection_, text));
+            texts.push_back(text);
+        }
+        return texts;
+    }
+
+private:
+    Owned<SocketConnection> connection_;
+};
+
+class Link : public testing::Test {
+protected:
+    void SetUp() override {
+        FVmachine_Body();
+        Owned<FVmessage> message;
+        machine = FVmachine_Create(message);
+        ASSERT_TRUE(machine);
+        FVmachine_InitStatus(status);
+        log_ = FVlog_Create();
+        FVlog_log = log_;
+        shown = machine;
+        FVlog_SetMessageLoggedCB(log_,
+                                 [](const FVmessage& logged) { FVmachine_SendMessage(shown, &logged); });
+    }
+    void TearDown() override { FVlog_log = nullptr; }
+
+    // The names of the requests that one pass serves.
+    Texts serve() {
+        Texts names;
+        Owned<FVrequest> request;
+        while (FVmachine_ReceiveRequest(machine, request)) {
+            std::string name;
+            FVrequest_GetName(request, name);
+            names.push_back(name);
+        }
+        return names;
+    }
+
+    // One pass of the main loop.
+    Texts pass(FrontEnd& frontEnd) {
+        FVmachine_SendStatus(machine, status);
+        serve();
+        return frontEnd.received();
+    }
+
+    static inline FVmachine* shown = nullptr;
+    Owned<FVlog> log_;
+    Owned<FVmachine> machine;
+    FVmachineStatus status;
+};
+
+const std::string wholeStatus =
+    "setStatus advanceCalibrated=Bfalse advancePositionSteps=c0 advanceSignalCollision=Bfalse "
+    "advanceSignalDirection=Bfalse advanceSignalMinPos=Bfalse advanceStatus=S4:idle engravingAreaCount=c0 "
+    "engravingAreaDonePercent=R0.000000000000 engravingAreaNumber=c0 engravingDescription=S0: "
+    "engravingTimeLeft=R0.000000000000 focusCalibrated=Bfalse focusPositionSteps=c0 "
+    "focusSignalCollision=Bfalse focusSignalDirection=Bfalse focusSignalMaxPos=Bfalse "
+    "focusSignalMinPos=Bfalse focusStatus=S4:idle rotations=R0.000000000000 status=S4:idle";
+
+TEST_F(Link, SendsTheWholeStatusAndThenItsChanges) {
+    FrontEnd frontEnd;
+    serve();
+    EXPECT_TRUE(FVmachine_IsConnected(machine));
+    EXPECT_EQ(pass(frontEnd), Texts{wholeStatus});
+    EXPECT_EQ(pass(frontEnd), Texts{});
+
+    status.status = FVstatusCode::Running;
+    status.box.advance.axialState = 4;
+    status.box.advance.currentPos = 17;
+    EXPECT_EQ(pass(frontEnd),
+              Texts{"setStatus advancePositionSteps=c17 advanceStatus=S9:move_to_0 status=S7:running"});
+
+    // What creeps is sent once it has moved far enough.
+    int sent = 0;
+    for (int i = 1; i <= 10; ++i) {
+        status.rotations = i * 0.04;
+        const Texts texts = pass(frontEnd);
+        if (texts.empty()) continue;
+        ++sent;
+        EXPECT_EQ(texts, Texts{sent == 1   ? "setStatus rotations=R0.120000000000"
+                               : sent == 2 ? "setStatus rotations=R0.240000000000"
+                                           : "setStatus rotations=R0.360000000000"});
+    }
+    EXPECT_EQ(sent, 3);
+
+    // The end of an area is always sent.
+    status.engraving.areaDonePercent = 99.95;
+    EXPECT_EQ(pass(frontEnd), Texts{"setStatus engravingAreaDonePercent=R99.950000000000"});
+    status.engraving.areaDonePercent = 100;
+    EXPECT_EQ(pass(frontEnd), Texts{"setStatus engravingAreaDonePercent=R100.000000000000"});
+    EXPECT_EQ(pass(frontEnd), Texts{});
+}
+
+TEST_F(Link, ANewFrontEndGetsTheWholeStatusAndTheNewestSignals) {
+    FVmachine_SetSignal(machine, FVsignal::LaserOpenShutter, true);
+    FVmachine_SetSignal(machine, FVsignal::LaserStart, true);
+    FVmachine_SendSignals(machine);
+    FVmachine_SetSignal(machine, FVsignal::LaserOpenShutter, false);
+    FVmachine_SetSignal(machine, FVsignal::Signal42, false);
+    FVmachine_SetSignal(machine, FVsignal{64}, true);
+
+    FrontEnd first, second; // which waits until the first has gone
+    serve();
+    pass(first);
+    FVmachine_SendSignals(machine);
+    EXPECT_EQ(first.received(), Texts{"setOutSignals 24_LASER_START=Btrue 30_LASER_OPEN_SHUTTER=Bfalse "
+                                      "42_UNKNOWN_SIGNAL=Bfalse 64_UNKNOWN_SIGNAL=Btrue"});
+    FVmachine_SendSignals(machine);
+    EXPECT_EQ(first.received(), Texts{});
+    EXPECT_EQ(second.received(), Texts{});
+
+    first.close();
+    serve();
+    EXPECT_FALSE(FVmachine_IsConnected(machine));
+    FVmachine_SetSignal(machine, FVsignal::TowerRed, true);
+    FVmachine_SendSignals(machine);
+    serve();
+    EXPECT_TRUE(FVmachine_IsConnected(machine));
+    EXPECT_EQ(pass(second), Texts{wholeStatus});
+    FVmachine_SendSignals(machine);
+    EXPECT_EQ(second.received(), Texts{"setOutSignals 55_SIGNAL_TOWER_RED=Btrue"});
+}
+
+TEST_F(Link, ServesWhatWasSentBeforeTheFrontEndWent) {
+    for (const bool endsInMidFrame : {false, true}) {
+        FrontEnd frontEnd;
+        serve();
+        frontEnd.received();
+        for (const char* name : {"one", "two", "stopEngraving emergency=Btrue", "four", "terminate"})
+            frontEnd.send(name);
+        if (endsInMidFrame) frontEnd.sendBytes(Frame("lost").substr(0, 6));
+        frontEnd.close();
+        // The server finds out while it sends, before it has read anything.
+        for (int i = 0; i < 5; ++i) {
+            status.box.advance.currentPos++;
+            FVmachine_SendStatus(machine, status);
+        }
+        Texts names;
+        Owned<FVrequest> request;
+        for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name)) {
+            FVrequest_GetName(request, name);
+            FVmachine_SetLaserLampCurrent(machine, 1.0);
+        }
+        EXPECT_EQ(names, (Texts{"one", "two", "stopEngraving", "four", "terminate"}));
+        EXPECT_FALSE(FVmachine_IsConnected(machine));
+    }
+}
+
+TEST_F(Link, NeverWaitsForTheRestOfARequest) {
+    FrontEnd frontEnd;
+    const std::string big = "big bytes=b200000:" + std::string(200000, 'x'); // more than a connection buffers
+    const std::string frame = Frame(big);
+    const auto start = std::chrono::steady_clock::now();
+    for (const std::size_t end : {2UL, 3UL, 4UL, 100UL, 70000UL, frame.size() - 1}) {
+        static std::size_t begin = 0;
+        frontEnd.sendBytes(frame.substr(begin, end - begin));
+        begin = end;
+        EXPECT_EQ(serve(), Texts{});
+        EXPECT_EQ(serve(), Texts{});
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    frontEnd.sendBytes("x" + Frame("next").substr(0, 5));
+    Owned<FVrequest> request;
+    ASSERT_TRUE(FVmachine_ReceiveRequest(machine, request));
+    std::string bytes(200000, ' ');
+    EXPECT_TRUE(FVrequest_GetByteArray(request, "bytes", bytes));
+    EXPECT_EQ(bytes, std::string(200000, 'x'));
+    EXPECT_EQ(serve(), Texts{});
+    frontEnd.sendBytes("ext");
+    EXPECT_EQ(serve(), Texts{"next"});
+}
+
+TEST_F(Link, DropsNonsenseAndGoesOn) {
+    FrontEnd frontEnd;
+    frontEnd.sendBytes(Frame("x a=q5") + Frame("good") + Frame("") + Frame("y =c1") + Frame("better"));
+    EXPECT_EQ(serve(), (Texts{"good", "", "better"}));
+    EXPECT_EQ(frontEnd.received().size(), 2U); // a message for each that was dropped
+
+    frontEnd.sendBytes("\xFF\xFF\xFF\xFFGET / HTTP/1.1");
+    EXPECT_EQ(serve(), Texts{});
+    EXPECT_EQ(frontEnd.received(),
+              Texts{"setMessage category=S1:E text=S38:Cannot read request (4294967295 bytes) "
+                    "text_i18n=S38:Cannot read request (4294967295 bytes)"});
+    EXPECT_TRUE(frontEnd.isClosed());
+
+    FrontEnd next;
+    next.send("hello");
+    EXPECT_EQ(serve(), Texts{"hello"});
+}
+
+TEST_F(Link, AFloodLeavesTimeForOtherWork) {
+    FrontEnd frontEnd;
+    std::string flood;
+    for (int i = 0; i < 2000; ++i) flood += Frame("flood");
+    frontEnd.sendBytes(flood + Frame("last"));
+    Texts names;
+    int passes = 0;
+    while ((names.empty() || names.back() != "last") && passes < 1000) {
+        const auto start = std::chrono::steady_clock::now();
+        Owned<FVrequest> request;
+        for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name)) {
+            FVrequest_GetName(request, name);
+            const auto busy = std::chrono::steady_clock::now() + 100us;
+            while (std::chrono::steady_clock::now() < busy) {
+            }
+        }
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 200ms);
+        ++passes;
+    }
+    EXPECT_EQ(names.size(), 2001U);
+    EXPECT_GE(passes, 3);
+}
+
+TEST_F(Link, AFrontEndThatDoesntReadHoldsNobodyUp) {
+    FrontEnd frontEnd;
+    serve();
+    pass(frontEnd);
+    const Owned<FVmessage> message =
+        FVmessage_Create(FVmessageCategory::Info, "Test", FVmessage_noNumber, std::string(1000, 'x'));
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 20000; ++i) FVmachine_SendMessage(machine, message); // 40 MB
+    status.box.advance.currentPos = 5;
+    FVmachine_SendStatus(machine, status);
+    FVmachine_SetSignal(machine, FVsignal::LaserStop, true);
+    FVmachine_SendSignals(machine);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+
+    // When it reads again it gets whole requests, and only messages were left out.
+    int messages = 0, statuses = 0, signals = 0;
+    while (statuses == 0 || signals == 0) {
+        FVmachine_SendSignals(machine);
+        const Texts texts = pass(frontEnd);
+        ASSERT_LT(std::chrono::steady_clock::now() - start, 20s);
+        for (const std::string& text : texts) {
+            messages += text.starts_with("setMessage category=S1:I text=S1000:xxx");
+            statuses += text == "setStatus advancePositionSteps=c5";
+            signals += text == "setOutSignals 29_LASER_STOP=Btrue";
+        }
+    }
+    EXPECT_EQ(statuses, 1);
+    EXPECT_EQ(signals, 1);
+    EXPECT_GT(messages, 10);
+    EXPECT_LT(messages, 20000);
+}
+
+TEST_F(Link, SaysWhenItsPortIsTaken) {
+    Owned<FVmessage> message;
+    EXPECT_FALSE(FVmachine_Create(message));
+    std::string text;
+    FVmessage_GetText(message, false, text);
+    EXPECT_EQ(text, "Cannot setup socket service at port 4004 (connection to Fotravo (Java))");
+}
+
+} // namespace
