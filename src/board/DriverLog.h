@@ -34,6 +34,10 @@ template <class... Values> std::string Formatted(const char* format, const Value
         return (boost::format(format) % ... % values).str();
 }
 
+constexpr const char* TrueOrFalse(bool value) {
+    return value ? "true" : "false";
+}
+
 namespace driver_log {
 enum Priority { error = 3, warning = 4, information = 6, debug = 7 };
 

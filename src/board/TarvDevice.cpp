@@ -207,7 +207,7 @@ void TarvDevice::hcpi(TarvHcpi& record) {
 TarvStatus TarvDevice::getStatus() {
     require("getStatus", "C........");
     if (isEngravingPrepared()) send(Cmd::PlotGetNumUsedEntries);
-    lowLevelPlotForceStatusUpdate(cmdTimeout_);
+    lowLevelPlotForceStatusUpdate(cmdTimeout);
     if (statusKnown_)
         lowLevelDeferredCmdProcess();
     else

@@ -149,6 +149,13 @@ public:
     static float rawToVoltage(std::uint32_t raw);     // V
 
 private:
+    // Times in microseconds.
+    static constexpr std::uint64_t cmdTimeout = 500000;
+    static constexpr std::uint64_t longCmdTimeout = 2000000;
+    static constexpr std::uint64_t bufferLogInterval = 500000;
+    static constexpr std::uint64_t statusRequestInterval = 500000;
+    static constexpr std::uint32_t maxPendingStatusRequests = 100;
+
     using Cmd = ENUM_TAG_CmdCode;
     using Arguments = std::array<std::uint32_t, 6>;
 
@@ -237,6 +244,7 @@ private:
     void throwLostRotation() const;
     void startPlotting();
     std::uint32_t countUsedBuffers(bool logged);
+    static std::uint32_t boardLevel(double intensity); // 0.0 to 1.0 as 0 to 4095
     void sendDirectAccessValues();
     void stopDrive(Cmd code, bool emergency);
     void requireBoardSize(Cmd command, std::uint64_t size);
@@ -248,13 +256,6 @@ private:
     std::shared_ptr<PciEDevice> device_;
     std::uint32_t index_;
     TarvDeviceState state_ = TarvDeviceState::closed;
-
-    // Times in microseconds.
-    std::uint64_t cmdTimeout_ = 500000;
-    std::uint64_t longCmdTimeout_ = 2000000;
-    std::uint64_t bufferLogInterval_ = 500000;
-    std::uint64_t statusRequestInterval_ = 500000;
-    std::uint32_t maxPendingStatusRequests_ = 100;
 
     CmdQueue normalQueue_, priorityQueue_;
     CmdQueue& queue(bool priority) { return priority ? priorityQueue_ : normalQueue_; }

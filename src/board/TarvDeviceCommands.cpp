@@ -46,7 +46,7 @@ struct Flag { // set until the end of its scope
 
 void TarvDevice::send(Cmd code, const Arguments& arguments, bool priority) {
     recoverStep();
-    lowLevelDeferredCmdEnqueue(cmdTimeout_, priority, false, code, arguments);
+    lowLevelDeferredCmdEnqueue(cmdTimeout, priority, false, code, arguments);
 }
 
 bool TarvDevice::sendSurely(Cmd code, const Arguments& arguments, bool priority) {
@@ -150,7 +150,7 @@ void TarvDevice::synchronise() {
     }
     for (const bool priority : {true, false}) {
         queue(priority).nextCmdNumber = 1;
-        lowLevelDeferredCmdEnqueue(cmdTimeout_, priority, false, Cmd::InfoGetCmdNumber, {});
+        lowLevelDeferredCmdEnqueue(cmdTimeout, priority, false, Cmd::InfoGetCmdNumber, {});
         wait(Cmd::InfoGetCmdNumber, priority);
     }
 }
@@ -398,7 +398,7 @@ float TarvDevice::rawToVoltage(std::uint32_t raw) {
 // --- Waiting
 
 void TarvDevice::wait(Cmd code, bool priority) {
-    lowLevelDeferredCmdPoll(cmdTimeout_, priority, code, 0);
+    lowLevelDeferredCmdPoll(cmdTimeout, priority, code, 0);
 }
 
 void TarvDevice::waitForAll(bool priority) {
@@ -432,8 +432,8 @@ void TarvDevice::lowLevelFirmwareUpdateTransmitProgress(const TarvProgress& prog
 
 void TarvDevice::lowLevelPlotForceStatusUpdate(std::uint64_t timeout) {
     timer now;
-    if (statusRequestTimer_.duration_us() <= statusRequestInterval_ ||
-        normalQueue_.pendingCount[Cmd::InfoGetStatusTable] >= maxPendingStatusRequests_)
+    if (statusRequestTimer_.duration_us() <= statusRequestInterval ||
+        normalQueue_.pendingCount[Cmd::InfoGetStatusTable] >= maxPendingStatusRequests)
         return;
     lowLevelDeferredCmdEnqueue(timeout, false, false, Cmd::InfoGetStatusTable, {});
     statusRequestTimer_ = now;

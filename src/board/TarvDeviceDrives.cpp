@@ -7,10 +7,6 @@ namespace {
 
 constexpr const char* source = "TarvDev1";
 
-const char* text(bool value) {
-    return value ? "true" : "false";
-}
-
 // At most 23 characters behind a byte with their number.
 std::array<std::uint32_t, 6> panelLine(const std::string& line) {
     const std::uint32_t length = std::min<std::size_t>(line.size(), 23);
@@ -49,13 +45,13 @@ void TarvDevice::setAxialConfig(std::uint32_t activeTime, std::uint32_t maxInact
 }
 
 FocusStatus TarvDevice::getFocusStatus(bool blocking) {
-    logging_inf(source, "TarvDevice::getFocusStatus(%s)", text(blocking));
+    logging_inf(source, "TarvDevice::getFocusStatus(%s)", TrueOrFalse(blocking));
     send(Cmd::FocusGetState);
     if (blocking || !focusStatus_) wait(Cmd::FocusGetState);
     return focusStatus_.value();
 }
 AxialStatus TarvDevice::getAxialStatus(bool blocking) {
-    logging_inf(source, "TarvDevice::getAxialStatus(%s)", text(blocking));
+    logging_inf(source, "TarvDevice::getAxialStatus(%s)", TrueOrFalse(blocking));
     send(Cmd::AxialGetState);
     if (blocking || !axialStatus_) wait(Cmd::AxialGetState);
     return axialStatus_.value();
@@ -80,29 +76,29 @@ void TarvDevice::axialReference() {
 }
 
 void TarvDevice::focusMove(std::int32_t steps, bool slow) {
-    logging_inf(source, "TarvDevice::focusMove(%d, %s)", steps, text(slow));
+    logging_inf(source, "TarvDevice::focusMove(%d, %s)", steps, TrueOrFalse(slow));
     send(Cmd::FocusMove, {static_cast<std::uint32_t>(steps), slow});
 }
 void TarvDevice::axialMove(std::int32_t steps, bool slow) {
-    logging_inf(source, "TarvDevice::axialMove(%d, %s)", steps, text(slow));
+    logging_inf(source, "TarvDevice::axialMove(%d, %s)", steps, TrueOrFalse(slow));
     send(Cmd::AxialMove, {static_cast<std::uint32_t>(steps), slow});
 }
 
 void TarvDevice::focusMoveAbsolute(std::uint32_t position, bool slow) {
-    logging_inf(source, "TarvDevice::focusMoveAbsolute(%u, %s)", position, text(slow));
+    logging_inf(source, "TarvDevice::focusMoveAbsolute(%u, %s)", position, TrueOrFalse(slow));
     send(Cmd::FocusMoveAbs, {position, slow});
 }
 void TarvDevice::axialMoveAbsolute(std::uint32_t position, bool slow) {
-    logging_inf(source, "TarvDevice::axialMoveAbsolute(%u, %s)", position, text(slow));
+    logging_inf(source, "TarvDevice::axialMoveAbsolute(%u, %s)", position, TrueOrFalse(slow));
     send(Cmd::AxialMoveAbs, {position, slow});
 }
 
 void TarvDevice::focusStop(bool emergency) {
-    logging_inf(source, "TarvDevice::focusStop(%s)", text(emergency));
+    logging_inf(source, "TarvDevice::focusStop(%s)", TrueOrFalse(emergency));
     stopDrive(Cmd::FocusStop, emergency);
 }
 void TarvDevice::axialStop(bool emergency) {
-    logging_inf(source, "TarvDevice::axialStop(%s)", text(emergency));
+    logging_inf(source, "TarvDevice::axialStop(%s)", TrueOrFalse(emergency));
     stopDrive(Cmd::AxialStop, emergency);
 }
 
@@ -115,12 +111,12 @@ void TarvDevice::stopDrive(Cmd code, bool emergency) {
 // --- Direct access
 
 void TarvDevice::enableDirectAccess(bool enable) {
-    logging_inf(source, "TarvDevice::enableDirectAccess(%s)", text(enable));
+    logging_inf(source, "TarvDevice::enableDirectAccess(%s)", TrueOrFalse(enable));
     const bool enabled = state_ == TarvDeviceState::directAccess;
     const bool ready = state_ == TarvDeviceState::idle || state_ == TarvDeviceState::allPlotted;
     if (enable ? enabled : ready)
         fail("Attempt to call TarvDevice::enableDirectAccess(%s) for device with direct access %s!",
-             text(enable), enabled ? "enabled" : "disabled");
+             TrueOrFalse(enable), enabled ? "enabled" : "disabled");
     require("enableDirectAccess", "c.YYYYY..");
     if (enable) {
         send(Cmd::PlotEnterDirectAccessMode);
@@ -144,7 +140,7 @@ void TarvDevice::setBeamToLevel(std::int32_t beam, double level) {
     require("setBeamToLevel", "cAAAAAAA.");
     if (beam < 0 || beam >= TarvNumBeams || !(level >= 0.0 && level <= 1.0))
         fail("Attempt to call TarvDevice::setBeamToLevel() with invalid parameters!");
-    beamLevels_[beam] = static_cast<std::uint32_t>(4095 * level + 0.5);
+    beamLevels_[beam] = boardLevel(level);
     sendDirectAccessValues();
 }
 
@@ -170,7 +166,7 @@ void TarvDevice::setLcdBeamConfigInfo(const std::string& line) {
 }
 
 void TarvDevice::setLcdStatusLine(const std::string& line, bool statusFlag) {
-    logging_dbg(source, "TarvDevice::setLcdStatusLine(\"%s\", %s)", line, text(statusFlag));
+    logging_dbg(source, "TarvDevice::setLcdStatusLine(\"%s\", %s)", line, TrueOrFalse(statusFlag));
     require("setLcdStatusLine", "c........");
     Arguments words = panelLine(line);
     words[0] |= statusFlag ? 0xC0 : 0x80; // bit 7 writes the line

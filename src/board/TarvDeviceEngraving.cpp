@@ -7,15 +7,12 @@
 #include <cstring>
 
 namespace {
-
 constexpr const char* source = "TarvDev1";
+} // namespace
 
-// The board's levels of intensity, 0 to 4095.
-std::uint32_t level(double intensity) {
+std::uint32_t TarvDevice::boardLevel(double intensity) {
     return static_cast<std::uint32_t>(4095 * intensity + 0.5);
 }
-
-} // namespace
 
 void TarvDevice::setNumEncoderTicks(std::uint32_t ticks) {
     logging_inf(source, "TarvDevice::setNumEncoderTicks(%u)", ticks);
@@ -58,15 +55,15 @@ void TarvDevice::prepareEngraving(const TarvEngraveParameters& p) {
                  {first, delay(first), delay(first + 1), delay(first + 2), delay(first + 3)});
         for (std::uint32_t beam = 0; p.isBilevel && beam < TarvNumBeams; ++beam)
             send(Cmd::PlotSetBilevelIntensities,
-                 {beam, level(p.neighborIntensityOff[beam]), level(p.neighborIntensitySingle[beam]),
-                  level(p.neighborIntensityBoth[beam])});
+                 {beam, boardLevel(p.neighborIntensityOff[beam]), boardLevel(p.neighborIntensitySingle[beam]),
+                  boardLevel(p.neighborIntensityBoth[beam])});
     }
 
     send(Cmd::PlotGetNumUsedEntries);
     wait(Cmd::PlotGetNumUsedEntries);
     state_ = TarvDeviceState::prepared;
     send(Cmd::InfoGetStatusTable);
-    lowLevelPlotForceUsableEntryAddresses(8 * cmdTimeout_, numEntries_);
+    lowLevelPlotForceUsableEntryAddresses(8 * cmdTimeout, numEntries_);
 }
 
 std::uint32_t TarvDevice::getBufferSize() const {
@@ -99,9 +96,9 @@ bool TarvDevice::allBuffersPlotted() {
 std::uint32_t TarvDevice::countUsedBuffers(bool logged) {
     timer now;
     send(Cmd::PlotGetNumUsedEntries);
-    lowLevelPlotForceStatusUpdate(cmdTimeout_);
+    lowLevelPlotForceStatusUpdate(cmdTimeout);
     const std::uint32_t used = std::min(usedEntries_ + pendingRegistrations_, numEntries_);
-    if (used != lastLoggedUsedEntries_ || bufferLogTimer_.duration_us() > bufferLogInterval_) {
+    if (used != lastLoggedUsedEntries_ || bufferLogTimer_.duration_us() > bufferLogInterval) {
         lastLoggedUsedEntries_ = used;
         bufferLogTimer_ = now;
         if (logged) logging_dbg(source, "%u of %u TarvBox buffers used.", used, numEntries_);
@@ -137,7 +134,7 @@ void TarvDevice::fillNextBuffer(const std::uint8_t* data, bool blockDone) {
                     usedEntries_, pendingRegistrations_, numEntries_);
         fail("Attempt to call TarvDevice::fillNextBuffer() when all buffers are used!");
     }
-    lowLevelPlotForceUsableEntryAddresses(cmdTimeout_, 1);
+    lowLevelPlotForceUsableEntryAddresses(cmdTimeout, 1);
 
     const std::uint32_t address = entryAddresses_.front();
     const std::uint32_t whole = bufferSize_ & ~15u;
@@ -147,14 +144,14 @@ void TarvDevice::fillNextBuffer(const std::uint8_t* data, bool blockDone) {
         std::memcpy(block, data + whole, bufferSize_ - whole);
         device_->writeDma(address + whole, block, sizeof block, "MEMXfer (PlotData, remain)");
     }
-    lowLevelDeferredCmdEnqueue(cmdTimeout_, false, blockDone, Cmd::PlotRegisterBufferEntry, {});
+    lowLevelDeferredCmdEnqueue(cmdTimeout, false, blockDone, Cmd::PlotRegisterBufferEntry, {});
 
     // The rotation is the board's now. Were a failure reported here, the caller would hand it over again.
     if (state_ == TarvDeviceState::startRequested) keepFailures([this] { startPlotting(); });
     keepFailures([this] {
         send(Cmd::PlotGetNumUsedEntries);
-        lowLevelPlotForceNumControlledEntries(cmdTimeout_, numEntries_);
-        lowLevelPlotForceStatusUpdate(cmdTimeout_);
+        lowLevelPlotForceNumControlledEntries(cmdTimeout, numEntries_);
+        lowLevelPlotForceStatusUpdate(cmdTimeout);
     });
     if (downloads_ % 100 == 0) logging_dbg(source, "Downloaded %u blocks to TarvBox.", downloads_ + 1);
     ++downloads_;
@@ -228,7 +225,7 @@ void TarvDevice::resumeEngraving() {
 }
 
 std::pair<std::uint32_t, std::uint32_t> TarvDevice::getPlotState(bool blocking) {
-    logging_inf(source, "TarvDevice::getPlotState(%s)", blocking ? "true" : "false");
+    logging_inf(source, "TarvDevice::getPlotState(%s)", TrueOrFalse(blocking));
     send(Cmd::PlotGetState);
     if (blocking || !plotState_) wait(Cmd::PlotGetState);
     return plotState_.value();

@@ -165,7 +165,7 @@ void TarvDevice::setSysInfoMap(const TarvSysInfoMap& map) {
     waitForAll(false);
     device_->writeDma(newSysInfoTable_.address, table, "SysInfoTable");
     send(Cmd::ProductionSetSysInfoTable, {newSysInfoTable_.address, newSysInfoTable_.size});
-    lowLevelDeferredCmdPoll(longCmdTimeout_, false, Cmd::ProductionSetSysInfoTable, 0);
+    lowLevelDeferredCmdPoll(longCmdTimeout, false, Cmd::ProductionSetSysInfoTable, 0);
 }
 
 void TarvDevice::measurePcieTransferSpeed(std::uint64_t& durationUs, bool& mismatch,

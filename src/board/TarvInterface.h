@@ -1,9 +1,9 @@
 /* The controller board behind a plain C interface.
  *
  * A function that can fail says so in *ok (set by every call) and keeps the reason for tarv_lastError();
- * it then returns 0 and leaves records and buffers untouched. No function waits for the machine: moves, stops
- * and settings are handed to the board, and the board's refusal of one is reported by a later call, the next
- * that reads the board's answers.
+ * it then returns 0 and leaves records and buffers untouched. No function waits until the machine has moved:
+ * moves, stops and settings are handed to the board, and its refusal of one is reported by a later call, the
+ * next that reads the board's answers.
  *
  * One thread only. Signals (but SIGQUIT and faults) wait until the call returns.
  */

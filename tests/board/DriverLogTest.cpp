@@ -4,10 +4,13 @@
 #include "board/Timing.h"
 
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <regex>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -67,6 +70,23 @@ TEST(DriverLog, RotatesAndKeepsTenArchives) {
     EXPECT_GE(packed, 8); // one that is still being packed counts twice
     EXPECT_LE(packed, 10);
     EXPECT_LT(std::filesystem::file_size("logs/log"), 1200000u);
+}
+
+// The switch is read once in a process, so this needs one of its own.
+TEST(DriverLog, TracesTransfersOnRequest) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto trace = [] {
+        logging_prepare("trace", 1, 1,
+                        [](int, const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); });
+        bool ok;
+        tarv_open(0, &ok);
+        _exit(ok ? 0 : 1);
+    };
+    setenv("LOGDMA", "", 1);
+    EXPECT_EXIT(trace(), testing::ExitedWithCode(0),
+                ">>> DMA xfer, addr: 0x44a90110, size: 16 bytes --> CFPI_INPUT_CTRL_BASE_ADDRESS\n"
+                ".* 01 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 \n");
+    unsetenv("LOGDMA");
 }
 
 TEST(Timing, RatesCoverTheWindow) {

@@ -61,6 +61,12 @@ TEST_F(MaintenanceTest, UpdatesFirmware) {
     EXPECT_THROW(device.updateFirmware(image, false, {}, nullptr), std::runtime_error);
 }
 
+TEST_F(MaintenanceTest, ReadsTheHcpiRegisters) {
+    TarvHcpi record{};
+    device.hcpi(record);
+    EXPECT_EQ(record.value2, 9000); // the emulated board puts its encoder ticks there
+}
+
 TEST_F(BoardTest, MeasuresTheLink) {
     EXPECT_GT(tarv_measurePcieTransferSpeed(board, 1, 3, true, &ok), 0.0);
     EXPECT_TRUE(ok) << tarv_lastError();

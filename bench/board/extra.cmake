@@ -1,0 +1,1 @@
+target_link_libraries(bench_board PRIVATE tarvboard emulated_board)
