@@ -86,6 +86,19 @@ TEST_F(BoardTest, StopsAreCarriedOutInSpiteOfEarlierFailures) {
     EXPECT_EQ(engrave(rotations), "");
 }
 
+// The board gives up the commands that wait behind a slow one; that is no failure.
+TEST_F(BoardTest, AStopDoesNotWaitForASlowCommand) {
+    tarv_prepareEngraving(board, &parameters, &ok);
+    tarv_startEngraving(board, &ok);
+    fault("delay:0x303:2:5000");
+    for (unsigned i = 0; i < 5; ++i) tarv_fillNextBuffer(board, rotation(i).data(), false, &ok);
+    tarv_stopEngraving(board, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    burnt();
+    EXPECT_EQ(engrave(rotations), "");
+    EXPECT_EQ(burnt(), numbersTo(rotations));
+}
+
 // Failures that arrive when a rotation has just been handed over must not make the server hand it over again.
 TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
     const auto refuse = [](unsigned i) {
