@@ -13,7 +13,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 using namespace std::string_literals;
@@ -227,6 +229,12 @@ TEST_F(Link, DropsNonsenseAndGoesOn) {
     EXPECT_EQ(serve(), (Texts{"good", "", "better"}));
     EXPECT_EQ(frontEnd.received().size(), 2U); // a message for each that was dropped
 
+    std::string many = "many";
+    for (int i = 0; i < 10000; ++i) many += " a" + std::to_string(i) + "=c1";
+    frontEnd.send(many);
+    EXPECT_EQ(serve(), Texts{"many"});
+    EXPECT_EQ(frontEnd.received().size(), 100U); // not one for each
+
     frontEnd.sendBytes("\xFF\xFF\xFF\xFFGET / HTTP/1.1");
     EXPECT_EQ(serve(), Texts{});
     EXPECT_EQ(frontEnd.received(),
@@ -292,6 +300,26 @@ TEST_F(Link, AFrontEndThatDoesntReadHoldsNobodyUp) {
     EXPECT_EQ(signals, 1);
     EXPECT_GT(messages, 10);
     EXPECT_LT(messages, 20000);
+}
+
+TEST_F(Link, NoticesThatTheOtherComputerIsOff) {
+    for (const bool hasSomethingToSend : {false, true}) {
+        const Owned<SocketService> service = Socket_SetupService(5000, 1000);
+        const Owned<SocketConnection> peer = Socket_Connect("127.0.0.1", 5000, 1000);
+        ASSERT_TRUE(Socket_EndWhenSilent(peer, 2));
+        ASSERT_EQ(std::system("ip link set lo down"), 0);
+        if (hasSomethingToSend) Socket_WriteInteger(*peer, 1);
+        Socket_TryFlush(peer);
+        const auto start = std::chrono::steady_clock::now();
+        while (Socket_GetConnStatus(peer) == SocketStatus::Open &&
+               std::chrono::steady_clock::now() - start < 20s) {
+            Socket_Available(*peer);
+            std::this_thread::sleep_for(10ms);
+        }
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+        EXPECT_GT(std::chrono::steady_clock::now() - start, 1s);
+        ASSERT_EQ(std::system("ip link set lo up"), 0);
+    }
 }
 
 TEST_F(Link, SaysWhenItsPortIsTaken) {

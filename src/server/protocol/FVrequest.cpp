@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::size_t maxName = 128;
+constexpr int mostReported = 100; // parameters that nobody asked for; nonsense may hold a million
 constexpr std::string_view whiteSpace("\t\n \0", 4);
 
 } // namespace
@@ -54,9 +55,9 @@ Owned<FVmessage> ReadParameters(FVrequest& request, std::string_view bytes, std:
 
 void Free(FVrequest* request) noexcept {
     std::string_view name;
-    for (bool first = true;
-         request->received && FVparamTable_IterateNotInquired(request->parameters, first, name);
-         first = false)
+    for (int reported = 0; request->received && reported < mostReported &&
+                           FVparamTable_IterateNotInquired(request->parameters, reported == 0, name);
+         ++reported)
         FVlog_LogMessage(FVlog_log, Error(*request, 5, "unhandled parameter: %s", name));
     FreeRecord(request);
 }
