@@ -25,7 +25,9 @@ template <class T> std::string Read(bool (*operation)(std::string_view&, T&), st
     T value = 77;
     const bool done = operation(text, value);
     EXPECT_EQ(done, BConvert_done);
-    if (!done) EXPECT_EQ(value, T{77});
+    if (!done) {
+        EXPECT_EQ(value, T{77});
+    }
     char number[40];
     std::snprintf(number, sizeof number, "%.17g", static_cast<double>(value));
     return (done ? std::string(number) : "failed") + "|" + std::string(text);

@@ -16,7 +16,9 @@ std::string Of(Unary operation, std::string_view text) {
     Owned<DynStr> string = DSCreateStr(text), apart;
     operation(*string, apart);
     operation(*string, string);
-    if (apart) EXPECT_EQ(DSView(apart), DSView(string));
+    if (apart) {
+        EXPECT_EQ(DSView(apart), DSView(string));
+    }
     return std::string(DSView(string));
 }
 

@@ -70,7 +70,9 @@ TEST(StringOp, ClassesAndCase) {
         if (StringOp_IsWhiteOrLn(c)) white += c;
         if (StringOp_IsShellMetaChar(c)) meta += c;
         if (StringOp_IsAlpha(c)) letters += c;
-        if (StringOp_Upper(c) != c) EXPECT_EQ(StringOp_Lower(StringOp_Upper(c)), c) << i;
+        if (StringOp_Upper(c) != c) {
+            EXPECT_EQ(StringOp_Lower(StringOp_Upper(c)), c) << i;
+        }
     }
     EXPECT_EQ(white, "\b\n\f\r ");
     EXPECT_EQ(meta, "\t !\"#$&'()*;<>?[\\]`{|}~");
