@@ -4,7 +4,6 @@
 #include "board/TarvDevice.h"
 
 #include <fstream>
-#include <sstream>
 
 namespace {
 
@@ -76,12 +75,20 @@ TEST_F(BoardTest, MeasuresTheLink) {
     EXPECT_FALSE(ok);
 }
 
-// A time-out leaves what the board did last, newest first.
+// A time-out leaves the last changes of the FIFOs in the log, and what the board did last, newest first, in a
+// file.
 TEST_F(MaintenanceTest, ATimeOutDumpsTheDebugBuffer) {
     for (int i = 0; i < 5000; ++i) device.focusStop(false); // more than the ring of the board holds
+    static int states;                                      // the log outlives this test
+    states = 0;
+    logging_prepare("log", 1, 1, [](int, const std::string& text) {
+        states += text.find("[TarvDev2] CmdFifo") != std::string::npos;
+    });
+    device.setCmdFifoDebugBufferSize(3);
     fault("delay:0x500:1:600");
     device.setFocusSignalPolarities(1);
     EXPECT_THROW(device.getAxialStatus(true), std::runtime_error);
+    EXPECT_EQ(states, 3);
     std::ifstream file("debug-dump.txt");
     std::string line;
     std::vector<unsigned> numbers;
