@@ -38,6 +38,23 @@ extern bool FLNTF_binaryLayers; // REZIZ_BINARY_LAYERS, read at start-up
 
 void FLNTF_Error(FLNTFError code); // sets FLNTF_error and raises
 
+// A job whose areas all have the job's own layers. Those of a batch or of layered screens have each their
+// own.
+bool FLNTF_IsPlain(const FLNTFHandle& ruz);
+FLNTFArea* FLNTF_AreaAt(const FLNTFHandle& ruz, std::int32_t areaNumber); // null for an empty slot, too
+
+template <class Test> bool FLNTF_AnyArea(const FLNTFHandle& ruz, Test test) {
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
+        if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && test(*area)) return true;
+    return false;
+}
+
+// Is the area engraved layer by layer together with the first one of its group?
+bool FLNTF_OneGroup(const FLNTFArea& first, const FLNTFArea& area);
+
+std::int32_t FLNTF_Limited(std::int64_t count);         // counts from outside may be anything
+std::string FLNTF_FileName(std::string_view givenName); // with ".ruz" in place of any suffix
+
 Owned<FLNTFHandle> FLNTF_CreateHandle(BFileIO file, FLNTFAccess access, std::string_view name,
                                       std::string_view givenName);
 std::unique_ptr<FLNTFAreaDir> FLNTF_CreateAreaDir();

@@ -1,0 +1,204 @@
+#include "server/ruz/FLNTFHandle.h"
+
+#include "base/Messages.h"
+#include "base/SPrintf.h"
+
+#include <algorithm>
+#include <string>
+
+namespace {
+
+bool fail(TextOut message, std::uint32_t code, std::int32_t number = 0) {
+    std::string text;
+    Messages_GetMsg("FLNTF", code, text);
+    message.set(SPrintf_Format(text, number));
+    return false;
+}
+
+// The areas of a job in layers: the copies that engrave them layer by layer.
+class Expansion {
+public:
+    explicit Expansion(FLNTFHandle& ruz) : ruz_(ruz), areas_(FLNTF_CreateAreaDir()) {}
+
+    // Null when there is no room for it.
+    FLNTFArea* copy(const FLNTFArea& area) {
+        if (count_ == FLNTF_maxAreas) {
+            full_ = true;
+            return nullptr;
+        }
+        tracks_ += area.tracksToEngrave;
+        return ((*areas_)[static_cast<std::size_t>(count_++)] = FLNTF_CopyArea(&area));
+    }
+
+    void copyLayers(std::int32_t firstArea, std::int32_t lastArea, const FLLayerParams& layers) {
+        if (layers.layerCount > FLNTF_maxAreas) full_ = true;
+        const bool slices = ruz_.engraveKindSet.has(FLEngraveKind::Kind3D);
+        const double step = 255.0 / layers.layerCount;
+        double low = slices && layers.reverseLayers ? 255.0 - step : 0.0;
+        double high = slices && !layers.reverseLayers ? step : 255.0;
+        Pass pass{.firstArea = firstArea, .lastArea = lastArea, .firstLayer = true};
+        for (std::int32_t layer = 1; layer <= layers.layerCount && !full_; ++layer) {
+            if (layer >= layers.firstLayer && layer <= layers.lastLayer) {
+                pass.range = {static_cast<std::int32_t>(low + 0.5), static_cast<std::int32_t>(high + 0.5)};
+                copyPass(pass, layers, layer, false);
+                pass.firstLayer = false;
+                if (layers.extraPassInterval > 0 && layer % layers.extraPassInterval == 0) {
+                    pass.mirror ^= layers.alternateDirection;
+                    copyPass(pass, layers, layer, true);
+                }
+            }
+            pass.mirror ^= layers.alternateDirection;
+            if (slices) {
+                low += layers.reverseLayers ? -step : step;
+                high += layers.reverseLayers ? -step : step;
+            }
+        }
+    }
+
+    bool finish(TextOut message) {
+        if (full_) {
+            FLNTF_Error(ntfTooManyAreas);
+            return fail(message, 200 + ntfTooManyAreas);
+        }
+        std::int32_t defined = 0;
+        for (std::int32_t i = 1; i <= ruz_.areaCount; ++i) defined += FLNTF_AreaAt(ruz_, i) != nullptr;
+        if (count_ == 0 && defined > 0) return fail(message, 104);
+        ruz_.areaDir = std::move(areas_);
+        ruz_.areaCount = count_;
+        ruz_.unlayeredAreaCount = defined; // empty slots are gone
+        return true;
+    }
+    std::int64_t tracks() const { return tracks_; }
+
+private:
+    struct Pass {
+        std::int32_t firstArea;
+        std::int32_t lastArea;
+        bool firstLayer;
+        bool mirror = false; // from the last area back to the first
+        FLNTFRange range;
+    };
+
+    void copyPass(const Pass& pass, const FLLayerParams& layers, std::int32_t layer, bool extra) {
+        FLNTFArea* last = nullptr;
+        const double focus = (layer - 1) * layers.focusAdjust;
+        for (std::int32_t i = pass.firstArea; i <= pass.lastArea; ++i) {
+            const FLNTFArea* area = FLNTF_AreaAt(ruz_, pass.mirror ? pass.firstArea + pass.lastArea - i : i);
+            if (!area) continue;
+            last = copy(*area);
+            if (!last) return;
+            last->IntensityRange = pass.range;
+            last->params.mirrorX = last->imageMirrorX = pass.mirror;
+            last->IsFirstLayer = pass.firstLayer;
+            last->params.returnFocusOnInterrupt = false;
+            last->params.cleanExhauster = layers.cleanExhauster;
+            last->layerNumber = extra ? 0 : layer;
+            last->params.focusOffset = (extra ? layers.extraPassFocusOffset : 0.0) - focus;
+            last->params.brushMode = extra                        ? layers.extraPassBrushMode
+                                     : layer <= FLTypes_maxLayers ? layers.layers[layer - 1].brushMode
+                                                                  : FLBrushMode::Off;
+        }
+        if (!last || extra) return;
+        if (layers.interruptAfter < 1) {
+            last->params.interruptMode = FLInterruptMode::Off;
+        } else if (layer % layers.interruptAfter == 0) {
+            last->params.interruptMode = FLInterruptMode::AfterArea;
+            last->params.returnFocusOnInterrupt = layers.returnFocusOnInterrupt;
+        }
+    }
+
+    FLNTFHandle& ruz_;
+    std::unique_ptr<FLNTFAreaDir> areas_;
+    std::int32_t count_ = 0;
+    std::int64_t tracks_ = 0;
+    bool full_ = false;
+};
+
+// A range that isn't given means all layers, as for whoever reads the job.
+void completeRange(FLLayerParams& layers) {
+    if (layers.firstLayer < 1) layers.firstLayer = 1;
+    if (layers.lastLayer < 1) layers.lastLayer = layers.layerCount;
+}
+
+bool rebuildAreas(FLNTFHandle& ruz, TextOut message) {
+    auto areas = FLNTF_CreateAreaDir();
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
+        Owned<FLNTFArea>& area = (*areas)[static_cast<std::size_t>(i) - 1];
+        area = FLNTF_RebuildArea(&ruz, i);
+        if (!area) return fail(message, 103, i);
+    }
+    ruz.areaDir = std::move(areas);
+    return true;
+}
+
+} // namespace
+
+bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
+    message.set("");
+    if (!ruz) return fail(message, 101);
+    if (!ruz->writable) return true;
+    completeRange(ruz->params.layer);
+    Expansion expansion(*ruz);
+    if (FLNTF_IsPlain(*ruz)) {
+        if (!ruz->areaDir && !rebuildAreas(*ruz, message)) return false;
+        for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
+            if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->Layers = ruz->params.layer;
+        expansion.copyLayers(1, ruz->areaCount, ruz->params.layer);
+        return expansion.finish(message);
+    }
+    for (std::int32_t i = 1; i <= ruz->areaCount; ++i) {
+        const FLNTFArea* area = FLNTF_AreaAt(*ruz, i);
+        if (!area) continue;
+        FLLayerParams layers = area->Layers;
+        if (!ruz->batch) {
+            layers = ruz->params.layer;
+            layers.firstLayer = 1;
+            layers.layerCount = layers.lastLayer = area->params.LayeredScreenLayers;
+        }
+        if (layers.layerCount < 1) {
+            expansion.copy(*area);
+            continue;
+        }
+        completeRange(layers);
+        const std::int32_t last = FLNTF_FindLastJobArea(ruz, i);
+        expansion.copyLayers(i, last, layers);
+        i = last;
+    }
+    if (!expansion.finish(message)) return false;
+    ruz->tracksToEngrave = FLNTF_Limited(expansion.tracks());
+    return true;
+}
+
+void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
+    if (!ruz || !ruz->writable) return;
+    if (!ruz->areaDir) {
+        ruz->areaCount = ruz->unlayeredAreaCount;
+        return;
+    }
+    // The areas of a plain job stand in front; in files of old versions all copies count as first ones.
+    const bool plain = FLNTF_IsPlain(*ruz);
+    const std::int32_t last = plain ? ruz->unlayeredAreaCount : ruz->areaCount;
+    auto areas = FLNTF_CreateAreaDir();
+    std::size_t count = 0, group = 0;
+    const auto restoreOrder = [&] { // a mirrored pass goes from the last area to the first
+        const auto begin = areas->begin() + static_cast<std::ptrdiff_t>(group);
+        if (group < count && (*begin)->imageMirrorX)
+            std::reverse(begin, areas->begin() + static_cast<std::ptrdiff_t>(count));
+        group = count;
+    };
+    for (std::int32_t i = 0; i < last; ++i) {
+        Owned<FLNTFArea>& area = (*ruz->areaDir)[static_cast<std::size_t>(i)];
+        if (!area || !(plain || area->IsFirstLayer)) continue;
+        if (!plain && group < count && !FLNTF_OneGroup(*(*areas)[group], *area)) restoreOrder();
+        (*areas)[count++] = std::move(area);
+    }
+    restoreOrder();
+    for (std::size_t i = 0; i < count; ++i) {
+        FLNTFArea& area = *(*areas)[i];
+        FLNTF_InitRange(area.IntensityRange);
+        area.layerNumber = 0;
+        area.params.mirrorX = area.imageMirrorX = false;
+    }
+    ruz->areaDir = std::move(areas);
+    ruz->areaCount = ruz->unlayeredAreaCount = static_cast<std::int32_t>(count);
+}

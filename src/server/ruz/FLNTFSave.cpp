@@ -1,0 +1,78 @@
+#include "server/ruz/FLNTFHandle.h"
+
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "containers/OutputStream.h"
+
+#include <cstdio>
+#include <string>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t everybody = 0666; // several users of a site work on the same jobs
+
+// What layers and tables make of the job's areas.
+bool normalize(FLNTFHandle& ruz, TextOut message) {
+    if (ruz.areaCount > ruz.unlayeredAreaCount) FLNTF_ResetLayerRepeats(&ruz);
+    if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
+    ruz.lutDir = nullptr;
+    if (FLNTF_UseLutDir(&ruz) && !FLNTF_CreateLutDir(&ruz, message)) return false;
+    if (!ruz.lutDir || ruz.lutDir->empty())
+        for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
+            if (FLNTFArea* area = FLNTF_AreaAt(ruz, i)) area->LutEntry = 0;
+    ruz.version = FLNTF_Version(&ruz);
+    return true;
+}
+
+// The old file stays as it is until the new one is whole.
+bool replaceFile(FLNTFHandle& ruz) {
+    const std::string name = ruz.name + ".tmp";
+    BFileIO_Guard file(BFileIO_Create(name, FileAccessMode::ReadWrite));
+    if (file) {
+        auto stream = OutputStream_CreateFromFile(file, StreamFile::StaysOpen);
+        const bool written = FLNTF_WriteHeader(&ruz, stream);
+        if (OutputStream_Destroy(stream) && written) {
+            DirAcces_AtomicRename(name, ruz.name);
+            if (DirAcces_dirError == dirNone) {
+                BFileIO old = std::exchange(ruz.file, file.release());
+                BFileIO_Close(old);
+                return true;
+            }
+        }
+        DirAcces_RemoveFile(name);
+    }
+    if (FLNTF_error == ntfNone) FLNTF_Error(ntfWriteError);
+    return false;
+}
+
+} // namespace
+
+bool FLNTF_Save(FLNTFHandle* ruz, TextOut message) {
+    FLNTF_error = ntfNone;
+    message.set("");
+    if (!ruz) {
+        Messages_GetMsg("FLNTF", 101, message);
+        FLNTF_Error(ntfNoHandle);
+        return false;
+    }
+    bool saved = true;
+    if (ruz->writable && ruz->modified) {
+        if (!normalize(*ruz, message)) return false;
+        saved = replaceFile(*ruz);
+        if (!saved) Messages_GetMsg("FLNTF", 200u + FLNTF_error, message);
+    }
+    if (!ruz->name.empty()) {
+        ErrorLevel level; // others' files keep their mode
+        DirAcces_ChMod(ruz->name, everybody);
+    }
+    return saved;
+}
+
+void FLNTF_Close(Owned<FLNTFHandle>& ruz) {
+    FLNTF_error = ntfNone;
+    if (!ruz) return;
+    std::string message;
+    if (!FLNTF_Save(ruz, message)) std::fprintf(stderr, "FLNTF.Close(): save failed: %s\n", message.c_str());
+    ruz = nullptr;
+}
