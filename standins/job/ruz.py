@@ -157,7 +157,7 @@ class Ruz:
 
     def pack(self):
         header = HEADER.new(**self.header.values())
-        version = header.version
+        version = max(header.version, 0)
         header.areaCount = len(self.areas) or header.areaCount or header.qgfCount
         header.lutCount = len(self.luts)
         header.areaDirectory = HEADER_SIZE if self.areas else 0
