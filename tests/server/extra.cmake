@@ -1,5 +1,6 @@
 target_link_libraries(test_server PRIVATE machine emulated_board)
-target_compile_definitions(test_server PRIVATE BOARD_SIMULATOR="$<TARGET_FILE:board_simulator>")
+target_compile_definitions(test_server PRIVATE
+  BOARD_SIMULATOR="$<TARGET_FILE:board_simulator>" SOURCES="${CMAKE_SOURCE_DIR}" PYTHON="${PYTHON}")
 add_dependencies(test_server board_simulator)
 
 # The server's ports are fixed: every test has a network of its own.

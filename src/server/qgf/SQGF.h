@@ -87,8 +87,8 @@ enum class SQGFOrder : std::uint8_t { FirstToLast = 0, LastToFirst = 1, Any = 2 
 
 Owned<SQGF> SQGF_Open(std::string_view name, SQGFAccess access, SQGFOrder order);
 
-// With a copy name, all that is read is also written to a file that can be opened later. It is whole once
-// every line has been read or skipped.
+// The stream begins with the data, and stays until the handle is closed. With a copy name, all that is read
+// is also written to a file that can be opened later, once every line has been read or skipped.
 Owned<SQGF> SQGF_OpenFromStream(InputStream* stream, std::string_view copyName);
 
 Owned<SQGF> SQGF_Create(std::string_view name, SocketConnection* connection, const SQGFParams& params);

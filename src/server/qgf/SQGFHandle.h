@@ -1,31 +1,46 @@
 // An open QGF file or stream, for the sources of SQGF only.
 //
-// Directories, tags and skip codes go through the binary file procedures inside a ByteOrderScope of the most
-// significant byte first. Headers go through streams, whose reals change the process-wide order: they need
-// the scope, too.
+// Integers are stored with the most significant byte first, reals with the least significant one. They are
+// decoded from blocks of bytes, so that no process-wide byte order is touched.
 #pragma once
 
-#include "base/BTypes.h"
+#include "base/Bytes.h"
 #include "containers/InputStream.h"
 #include "containers/OutputStream.h"
 #include "image/SCompress.h"
-#include "image/SScan.h"
 #include "server/qgf/SQGF.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 inline constexpr std::int32_t SQGF_magic = 0x00070499;
 inline constexpr std::int32_t SQGF_maxVersion = 5;
-inline constexpr std::int64_t SQGF_headerSize = 1024;
+inline constexpr std::int32_t SQGF_headerSize = 1024;
 inline constexpr std::int32_t SQGF_maxLines = 10'000'000;
 
-// Bit g: the line has pixels of 255 - g. Files store the last byte first.
-using SQGFGreyLevels = std::bitset<256>;
+// The grey levels (255 - pixel) of a line, as they are stored.
+class SQGFGreyLevels {
+public:
+    bool has(std::size_t level) const { return (bytes_[31 - level / 8] >> level % 8 & 1) != 0; }
+    void add(std::size_t level) { bytes_[31 - level / 8] |= static_cast<std::uint8_t>(1u << level % 8); }
 
-struct SQGFLineDirEntry {
-    std::int64_t offset = 0;
-    std::int32_t length = 0; // of the record; 0 inside a run that one skip code stands for
+private:
+    std::array<std::uint8_t, 32> bytes_ = {};
+};
+
+struct SQGFOffsets { // 0 in streams, which have none of these
+    std::int64_t lineDir = 0;
+    std::int64_t greyLevelDir = 0;
+    std::int64_t tagList = 0;
+};
+
+// Receives all that is read from a stream, and becomes a file when every line has been taken.
+struct SQGFCopy {
+    std::string name;
+    BFileIO file;
+    const OutputStream* tee = nullptr; // belongs to the stream; null: no copy
+    std::vector<std::int64_t> lineDir;
 };
 
 struct SQGFSkip { // uniform lines that are not written yet
@@ -50,91 +65,72 @@ struct SQGF {
     std::string name;
     SQGFAccess access = SQGFAccess::Read;
     SQGFOrder order = SQGFOrder::FirstToLast;
+    SQGFParams params;
+    SQGFOffsets offsets;
 
     BFileIO file;
-    InputStream* input = nullptr;
-    Owned<InputStream> ownInput; // what input points to, for a file
+    InputStream* input = nullptr; // in place of a file; the caller's
+
+    // Where the record of each line of a file begins. Lines of one skip code have the same offset.
+    std::vector<std::int64_t> lineDir;
+    std::int32_t currentLine = 0;
+    std::int32_t skipCode = 0; // lines of the last code that are still to come; negative for black ones
+
+    // Reading.
+    std::int64_t recordOffset = 0; // in a stream, of the last record begun
+    SQGFCopy copy;
+    std::vector<std::uint8_t> buffer; // coded data of a line
+    std::vector<std::uint8_t> compressed;
+    Owned<SCompressEngine> decompressor;
+    std::shared_ptr<SQGFSanityCheck> sanityCheck;
+
+    // Writing.
     Owned<OutputStream> fileOutput;
     Owned<OutputStream> socketOutput;
     SocketConnection* connection = nullptr; // the caller's
     bool fileOnly = false;                  // this line does not go to the socket
-
-    std::int32_t currentLine = 0;
-    std::int32_t skipCode =
-        0; // lines of the last code that are still to be delivered; negative for black ones
-
-    SQGFParams params;
-    std::int64_t dataOffset = SQGF_headerSize;
-    std::int64_t lineDirOffset = 0;
-    std::int64_t greyLevelDirOffset = 0;
-    std::int64_t tagListOffset = 0;
     bool headerChanged = false;
-
-    std::vector<SQGFLineDirEntry> lineDir;
     std::vector<SQGFGreyLevels> greyLevelDir;
-    bool lineDirChanged = false;
-
-    std::vector<std::uint8_t> buffer; // coded data of a line
-    std::vector<std::uint8_t> compressed;
     Owned<SCompressEngine> compressor;
-    Owned<SCompressEngine> decompressor;
     bool rawLines = false; // a line was stored uncompressed
     SQGFSkip fileSkip;
     SQGFSkip socketSkip;
-    Owned<SScan> whiteScan;
     std::int64_t bytesWritten = 0;
+    SQGFLut lut = {};
+    bool lutSet = false;
+    GreyLevelCount greyLevelCount = {};
+    std::unique_ptr<SQGFStatistics> statistics;
 
     std::vector<SQGFTag> tags;
     std::size_t nextTag = 0;
     bool tagsRead = false;
     bool tagsChanged = false;
-
-    SQGFLut lut = {};
-    bool lutSet = false;
-    GreyLevelCount greyLevelCount = {};
-    std::unique_ptr<SQGFStatistics> statistics;
-    std::shared_ptr<SQGFSanityCheck> sanityCheck;
-
-    // Receives a copy of the stream that is being read. Its output is a tee of the caller's stream, which
-    // would free it once more: take it back with InputStream_RemoveTee on every way out.
-    Owned<SQGF> copy;
-    const OutputStream* tee = nullptr;
 };
 
-extern bool SQGF_debug;
 extern bool SQGF_noSkip;              // QGF_NO_SKIP
 extern bool SQGF_noLayerSpecificSkip; // QGF_NO_LAYER_SPECIFIC_SKIP
 extern bool SQGF_doStatistics;
 
 void SQGF_Error(SQGFError code); // sets SQGF_error and raises
 
-// The file.
-bool SQGF_ReadHeader(SQGF* qgf);
-bool SQGF_WriteHeader(SQGF* qgf);
-bool SQGF_CreateLineDir(SQGF* qgf);
-bool SQGF_UseGreyLevelDir(const SQGF* qgf);
-void SQGF_InitBuffers(SQGF* qgf);
-std::size_t SQGF_CalcBufferSize(const SQGF* qgf);  // of one decoded line
-bool SQGF_WriteInt(SQGF* qgf, std::int32_t value); // to both outputs
-bool SQGF_WriteData(SQGF* qgf, BytesIn data);
+// Header and directories. What is read is checked before anything is made of its size.
+bool SQGF_TakeBytes(SQGF& qgf, BytesOut bytes); // the next ones of the file or stream
+bool SQGF_ReadHeader(SQGF& qgf);
+std::size_t SQGF_EncodeHeader(const SQGFParams& params, const SQGFOffsets& offsets,
+                              std::array<std::byte, SQGF_headerSize>& block); // the size of its fields
+bool SQGF_ReadLineDir(SQGF& qgf);
+bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, std::int32_t version);
+std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line); // 0 inside a run
 
-// Skips.
-void SQGF_AddSkips(SQGF* qgf, std::int32_t count, bool white);
-void SQGF_AddSkipSocket(SQGF* qgf, SQGFSkip& skip, std::int32_t count, bool white);
-void SQGF_WriteSkips(SQGF* qgf);
-void SQGF_WriteSkipFile(SQGF* qgf, SQGFSkip& skip);
-void SQGF_FlushSocket(SQGF* qgf);
-void SQGF_InitStatistics(SQGF* qgf);
-void SQGF_WriteStatistics(const SQGF* qgf);
+// Coding of lines, in SQGFCoding.cpp. A window is a part of a line.
+struct SQGFWindow {
+    std::span<std::uint8_t> pixels;
+    std::size_t first = 0;    // of the line's pixels
+    std::size_t position = 0; // how far the line has been decoded
 
-// Grey levels.
-bool SQGF_TrackIsWhite(const GreyLevelCount& counts, const SQGFLut& lut);
-bool SQGF_LineIsWhite(const SQGFGreyLevels& levels, const SQGFLut& lut);
-SQGFGreyLevels SQGF_CreateGreyLevel(const GreyLevelCount& counts);
-
-// Tags.
-void SQGF_ReadTagList(SQGF* qgf);
-void SQGF_WriteTagList(SQGF* qgf);
-std::int64_t SQGF_CalcTagListSize(const SQGF* qgf);
-void SQGF_SetGreyStatistics(SQGF* qgf);
-void SQGF_SetCreatorTag(SQGF* qgf);
+    bool full() const { return position >= first + pixels.size(); }
+};
+void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count); // of a bilevel line
+void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window);
+void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window);
+void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& window);

@@ -1,0 +1,53 @@
+#include "server/qgf/SQGFHandle.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+void AddRun(SQGFWindow& window, std::size_t count, std::uint8_t value) {
+    const std::size_t from = std::max(window.position, window.first);
+    window.position += count;
+    const std::size_t to = std::min(window.position, window.first + window.pixels.size());
+    if (from < to) std::memset(&window.pixels[from - window.first], value, to - from);
+}
+
+} // namespace
+
+void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count) {
+    value = byte < 128 ? 0 : 255;
+    count = byte % 128 + std::size_t{1};
+}
+
+void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window) {
+    if (coding == SQGFCoding::Greyscale) {
+        for (std::size_t i = 0; i + 1 < coded.size() && !window.full(); i += 2)
+            AddRun(window, coded[i], static_cast<std::uint8_t>(255 - coded[i + 1]));
+        return;
+    }
+    for (std::size_t i = 0; i < coded.size() && !window.full(); ++i) {
+        std::uint8_t value;
+        std::size_t count;
+        SQGF_DecodeByte(coded[i], value, count);
+        AddRun(window, count, value);
+    }
+}
+
+// Each byte is the step from a pixel down to the next one.
+void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window) {
+    std::uint8_t value = 255;
+    const std::size_t before = std::min(window.first, coded.size());
+    for (std::size_t i = 0; i < before; ++i) value = static_cast<std::uint8_t>(value - coded[i]);
+    const std::size_t count = std::min(window.pixels.size(), coded.size() - before);
+    for (std::size_t i = 0; i < count; ++i)
+        window.pixels[i] = value = static_cast<std::uint8_t>(value - coded[before + i]);
+    window.position = before + count;
+}
+
+void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& window) {
+    const std::size_t before = std::min(window.first, coded.size());
+    const std::size_t count = std::min(window.pixels.size(), coded.size() - before);
+    for (std::size_t i = 0; i < count; ++i)
+        window.pixels[i] = static_cast<std::uint8_t>(255 - coded[before + i]);
+    window.position = before + count;
+}

@@ -1,0 +1,196 @@
+#include "server/qgf/SQGFHandle.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+#include <new>
+
+namespace {
+
+constexpr std::size_t magicAndVersion = 8;
+
+// Both walk over the fields in their stored order.
+class Reader {
+public:
+    explicit Reader(const std::byte* block) : at_(block) {}
+
+    template <class T> void number(T& value) { value = LoadNumber<T>(take(sizeof(T)), ByteOrder::BigEndian); }
+    void offset32(std::int64_t& value, bool) {
+        value = LoadNumber<std::int32_t>(take(4), ByteOrder::BigEndian);
+    }
+    void character(char& value) { value = static_cast<char>(*take(1)); }
+    void boolean(bool& value) { value = *take(1) != std::byte{}; }
+    void coding(SQGFCoding& value) {
+        value = *take(1) == std::byte{1} ? SQGFCoding::Greyscale : SQGFCoding::Bilevel;
+    }
+    void real(double& value) {
+        value = std::bit_cast<double>(LoadNumber<std::uint64_t>(take(8), ByteOrder::LittleEndian));
+    }
+    template <std::size_t N> void text(Text<N>& value) {
+        value.set({reinterpret_cast<const char*>(take(N)), N});
+    }
+
+private:
+    const std::byte* take(std::size_t size) { return std::exchange(at_, at_ + size); }
+    const std::byte* at_;
+};
+
+class Writer { // into a block of zeros
+public:
+    explicit Writer(std::byte* block) : at_(block) {}
+
+    template <class T> void number(T value) { StoreNumber(take(sizeof(T)), value, ByteOrder::BigEndian); }
+    void offset32(std::int64_t value, bool used) { number(used ? static_cast<std::int32_t>(value) : 0); }
+    void character(char value) { *take(1) = static_cast<std::byte>(value); }
+    void boolean(bool value) { *take(1) = value ? std::byte{0xFF} : std::byte{}; }
+    void coding(SQGFCoding value) { *take(1) = static_cast<std::byte>(value); }
+    void real(double value) {
+        StoreNumber(take(8), std::bit_cast<std::uint64_t>(value), ByteOrder::LittleEndian);
+    }
+    template <std::size_t N> void text(const Text<N>& value) {
+        const std::string_view text = value.view();
+        std::memcpy(take(N), text.data(), text.size());
+    }
+    const std::byte* end() const { return at_; }
+
+private:
+    std::byte* take(std::size_t size) { return std::exchange(at_, at_ + size); }
+    std::byte* at_;
+};
+
+// Behind magic and version.
+template <class Codec, class Params, class Offsets>
+void WalkHeader(Codec& codec, Params& params, Offsets& offsets) {
+    const bool wide = params.version >= 4;
+    std::int64_t data = SQGF_headerSize;
+    char reserved = 0;
+    codec.number(params.lines);
+    codec.number(params.bytesPerLine);
+    codec.real(params.linesCMx);
+    codec.real(params.linesCMy);
+    codec.offset32(offsets.lineDir, !wide);
+    codec.offset32(data, true);
+    codec.offset32(offsets.tagList, !wide);
+    codec.character(params.auxChar);
+    codec.boolean(params.inverse);
+    codec.coding(params.coding);
+    codec.character(reserved);
+    codec.real(params.laserIntensityFactor);
+    codec.number(params.auxInt1);
+    codec.number(params.auxInt2);
+    codec.number(params.auxInt3);
+    codec.number(params.auxInt4);
+    codec.real(params.axialAdvance);
+    codec.real(params.auxReal1);
+    codec.real(params.focusAdvance);
+    codec.real(params.axialPosition);
+    codec.real(params.circumferencePosition);
+    codec.real(params.focusOffset);
+    codec.text(params.name);
+    codec.real(params.auxReal2);
+    codec.number(params.auxInt5);
+    codec.number(params.axialRepeat);
+    codec.number(params.circumferenceRepeat);
+    if (wide) {
+        codec.number(offsets.lineDir);
+        codec.number(data);
+        codec.number(offsets.tagList);
+        codec.number(offsets.greyLevelDir);
+    } else if (params.version == 3) {
+        codec.offset32(offsets.greyLevelDir, true);
+    }
+}
+
+template <class Offset> bool ReadOffsets(BFileIO file, std::vector<std::int64_t>& lineDir) {
+    std::vector<std::byte> block(std::size_t{1} << 16);
+    for (std::size_t line = 0; line < lineDir.size();) {
+        const std::size_t count = std::min(block.size() / sizeof(Offset), lineDir.size() - line);
+        BFileIO_Read(file, block.data(), count * sizeof(Offset));
+        if (BFileIO_bytesTransferred != count * sizeof(Offset)) return false;
+        for (std::size_t i = 0; i < count; ++i)
+            lineDir[line + i] = LoadNumber<Offset>(&block[i * sizeof(Offset)], ByteOrder::BigEndian);
+        line += count;
+    }
+    return true;
+}
+
+template <class Offset> bool WriteOffsets(BFileIO file, const std::vector<std::int64_t>& lineDir) {
+    std::vector<std::byte> block(std::size_t{1} << 16);
+    for (std::size_t line = 0; line < lineDir.size();) {
+        const std::size_t count = std::min(block.size() / sizeof(Offset), lineDir.size() - line);
+        for (std::size_t i = 0; i < count; ++i)
+            StoreNumber(&block[i * sizeof(Offset)], static_cast<Offset>(lineDir[line + i]),
+                        ByteOrder::BigEndian);
+        BFileIO_Write(file, block.data(), count * sizeof(Offset));
+        if (BFileIO_bytesTransferred != count * sizeof(Offset)) return false;
+        line += count;
+    }
+    return true;
+}
+
+} // namespace
+
+bool SQGF_TakeBytes(SQGF& qgf, BytesOut bytes) {
+    if (!qgf.file) return InputStream_Read(qgf.input, bytes);
+    BFileIO_Read(qgf.file, bytes.data(), bytes.size());
+    return BFileIO_bytesTransferred == bytes.size();
+}
+
+bool SQGF_ReadHeader(SQGF& qgf) {
+    // A peer that sends something else is told so before it has sent a whole header.
+    std::array<std::byte, SQGF_headerSize> block;
+    const auto fail = [](SQGFError code) {
+        SQGF_Error(code);
+        return false;
+    };
+    if (!SQGF_TakeBytes(qgf, {block.data(), magicAndVersion})) return fail(qgfReadError);
+    if (LoadNumber<std::int32_t>(&block[0], ByteOrder::BigEndian) != SQGF_magic) return fail(qgfNoQgfFile);
+    SQGFParams& params = qgf.params;
+    params.version = LoadNumber<std::int32_t>(&block[4], ByteOrder::BigEndian);
+    if (params.version > SQGF_maxVersion) return fail(qgfVersion);
+    if (!SQGF_TakeBytes(qgf, {&block[magicAndVersion], block.size() - magicAndVersion}))
+        return fail(qgfReadError);
+
+    Reader reader(&block[magicAndVersion]);
+    WalkHeader(reader, params, qgf.offsets);
+    if (params.lines < 0 || params.bytesPerLine < 0) return fail(qgfReadError);
+    if (params.lines > SQGF_maxLines) return fail(qgfLineDirectory);
+    return true;
+}
+
+std::size_t SQGF_EncodeHeader(const SQGFParams& params, const SQGFOffsets& offsets,
+                              std::array<std::byte, SQGF_headerSize>& block) {
+    block = {};
+    Writer writer(block.data());
+    writer.number(SQGF_magic);
+    writer.number(params.version);
+    WalkHeader(writer, params, offsets);
+    return static_cast<std::size_t>(writer.end() - block.data());
+}
+
+bool SQGF_ReadLineDir(SQGF& qgf) {
+    const bool wide = qgf.params.version >= 4;
+    const std::int64_t size = std::int64_t{qgf.params.lines} * (wide ? 8 : 4);
+    BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
+    const std::int64_t end = BFileIO_GetPos64(qgf.file);
+    if (qgf.offsets.lineDir < SQGF_headerSize || qgf.offsets.lineDir > end - size) return false;
+    BFileIO_Seek64(qgf.file, qgf.offsets.lineDir, SeekOrigin::Start);
+    try {
+        qgf.lineDir.resize(static_cast<std::size_t>(qgf.params.lines));
+        return wide ? ReadOffsets<std::int64_t>(qgf.file, qgf.lineDir)
+                    : ReadOffsets<std::int32_t>(qgf.file, qgf.lineDir);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
+bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, std::int32_t version) {
+    return version >= 4 ? WriteOffsets<std::int64_t>(file, lineDir)
+                        : WriteOffsets<std::int32_t>(file, lineDir);
+}
+
+std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line) {
+    const auto index = static_cast<std::size_t>(line);
+    return (index + 1 < qgf.lineDir.size() ? qgf.lineDir[index + 1] : qgf.offsets.lineDir) -
+           qgf.lineDir[index];
+}

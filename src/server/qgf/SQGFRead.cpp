@@ -1,0 +1,290 @@
+#include "server/qgf/SQGFHandle.h"
+
+#include "base/Messages.h"
+#include "image/SScan.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+namespace {
+
+constexpr std::int32_t lookAheadTime = 1000; // ms
+
+bool Fail(SQGFError code) {
+    SQGF_Error(code);
+    return false;
+}
+
+std::size_t Width(const SQGF& qgf) {
+    return static_cast<std::size_t>(qgf.params.bytesPerLine);
+}
+
+bool HasLine(const SQGF& qgf, std::int32_t line) {
+    return line >= 0 && line < qgf.params.lines;
+}
+
+std::int32_t LinesLeft(const SQGF& qgf) {
+    return qgf.order == SQGFOrder::LastToFirst ? qgf.currentLine + 1 : qgf.params.lines - qgf.currentLine;
+}
+
+std::int32_t LineAhead(const SQGF& qgf, std::int32_t count) {
+    return qgf.currentLine + (qgf.order == SQGFOrder::LastToFirst ? -count : count);
+}
+
+// The lines that a code stands for, of those that are left.
+std::int32_t Covered(std::int32_t code, std::int32_t left) {
+    return static_cast<std::int32_t>(std::min<std::int64_t>(std::abs(std::int64_t{code}), left));
+}
+
+bool IsByteScan(const SScan* scan) {
+    return scan && scan->channelCount > 0 && scan->channels[0] && !scan->rChannel && scan->eightBit;
+}
+
+std::span<std::uint8_t> Pixels(SScan& scan, std::size_t count) {
+    scan.length = scan.entries = count;
+    std::uint8_t* pixels = scan.channels[0];
+    return {pixels, count};
+}
+
+void Fill(SScan& scan, std::size_t count, std::uint8_t value) {
+    const auto pixels = Pixels(scan, count);
+    if (count > 0) std::memset(pixels.data(), value, count);
+    scan.uniChannels.add(0);
+}
+
+bool TakeInt(SQGF& qgf, std::int32_t& value) {
+    std::array<std::byte, 4> bytes;
+    if (!SQGF_TakeBytes(qgf, bytes)) return false;
+    value = LoadNumber<std::int32_t>(bytes.data(), ByteOrder::BigEndian);
+    return true;
+}
+
+// To the record of a line. Streams are there already.
+bool GoTo(SQGF& qgf, std::int32_t line) {
+    if (!qgf.file) {
+        qgf.recordOffset = static_cast<std::int64_t>(InputStream_BytesRead(qgf.input));
+        return true;
+    }
+    const std::int64_t offset = qgf.lineDir[static_cast<std::size_t>(line)];
+    if (offset < SQGF_headerSize || offset > qgf.offsets.lineDir - 4) return false;
+    if (BFileIO_GetPos64(qgf.file) == offset) return true;
+    BFileIO_Seek64(qgf.file, offset, SeekOrigin::Start);
+    return BFileIO_ioError == ioNone;
+}
+
+// Into a buffer of the handle, which grows.
+bool TakeData(SQGF& qgf, std::vector<std::uint8_t>& buffer, std::size_t size) {
+    if (buffer.size() < size) buffer.resize(size);
+    return SQGF_TakeBytes(qgf, {buffer.data(), size});
+}
+
+bool PassOver(SQGF& qgf, std::size_t size) {
+    std::array<std::byte, 4096> dropped;
+    while (size > 0) {
+        const std::size_t portion = std::min(size, dropped.size());
+        if (!SQGF_TakeBytes(qgf, {dropped.data(), portion})) return false;
+        size -= portion;
+    }
+    return true;
+}
+
+// Runs without their size in front. Only what the line certainly still has is taken at a time.
+bool TakeRuns(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
+    const bool pairs = qgf.params.coding == SQGFCoding::Greyscale;
+    const std::size_t longestRun = pairs ? 255 : 128, runSize = pairs ? 2 : 1;
+    const std::size_t width = Width(qgf);
+    std::size_t stored = npos;
+    if (qgf.file) {
+        const std::int64_t length = SQGF_RecordLength(qgf, line) - 4;
+        if (length < 0) return false;
+        stored = static_cast<std::size_t>(length) / runSize;
+    }
+    while (window.position < width && !window.full() && stored > 0) {
+        const std::size_t before = window.position;
+        const std::size_t runs = std::min((width - before + longestRun - 1) / longestRun, stored);
+        if (!TakeData(qgf, qgf.buffer, runs * runSize)) return false;
+        SQGF_BufferToScanRLC({qgf.buffer.data(), runs * runSize}, qgf.params.coding, window);
+        if (!window.full() && window.position - before < runs) return false; // some are empty
+        stored -= runs;
+    }
+    return true;
+}
+
+bool Unpack(SQGF& qgf, std::size_t size, std::size_t& unpacked) {
+    if (qgf.buffer.size() <= Width(qgf)) qgf.buffer.resize(Width(qgf) + 1); // never null
+    if (SCompress_Decompress(qgf.decompressor, {qgf.compressed.data(), size}, {qgf.buffer.data(), Width(qgf)},
+                             unpacked)) {
+        return true;
+    }
+    std::string reason;
+    SCompress_GetError(qgf.decompressor, reason);
+    Messages_SupplyAdditionalInfo(reason);
+    return Fail(qgfCompression);
+}
+
+// The data behind a skip code of 0. An empty window at the line's end passes over them.
+bool TakeLine(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
+    const bool unwanted = window.pixels.empty();
+    if (unwanted && qgf.file) return true; // its next record is found by the directory
+    if (qgf.params.version < 3) return TakeRuns(qgf, line, window);
+
+    const bool grey = qgf.params.coding == SQGFCoding::Greyscale;
+    const std::size_t width = Width(qgf);
+    std::int32_t stored = 0;
+    if (!TakeInt(qgf, stored)) return false;
+    if (stored < 0) {
+        if (qgf.params.version < 5 || !grey || stored != -qgf.params.bytesPerLine) return false;
+        if (unwanted) return PassOver(qgf, width);
+        if (!TakeData(qgf, qgf.buffer, width)) return false;
+        SQGF_BufferToScanInv({qgf.buffer.data(), width}, window);
+        return true;
+    }
+    const auto size = static_cast<std::size_t>(stored);
+    if (size > 2 * width + 1024) return false; // packing never makes a line so much longer
+    if (unwanted) return PassOver(qgf, size);
+    std::size_t unpacked = 0;
+    if (!TakeData(qgf, qgf.compressed, size) || !Unpack(qgf, size, unpacked)) return false;
+    if (grey) {
+        SQGF_BufferToScanDelta({qgf.buffer.data(), unpacked}, window);
+    } else {
+        SQGF_BufferToScanRLC({qgf.buffer.data(), unpacked}, SQGFCoding::Bilevel, window);
+    }
+    return true;
+}
+
+// Widths come from outside, and so does what a line needs.
+bool TakeLineSafely(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
+    try {
+        return TakeLine(qgf, line, window);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
+// Lines were delivered, all of them from the last record begun.
+void Advance(SQGF& qgf, std::int32_t count) {
+    if (qgf.copy.tee)
+        qgf.copy.lineDir.insert(qgf.copy.lineDir.end(), static_cast<std::size_t>(count), qgf.recordOffset);
+    if (qgf.skipCode != 0) qgf.skipCode -= qgf.skipCode > 0 ? count : -count;
+    qgf.currentLine = LineAhead(qgf, count);
+}
+
+// Unless lines of the last skip code are still to come, goes on to the next record. 0: data follow.
+bool NextRecord(SQGF& qgf) {
+    if (qgf.skipCode != 0) return true;
+    std::int32_t code = 0;
+    if (!GoTo(qgf, qgf.currentLine) || !TakeInt(qgf, code)) return false;
+    const std::int32_t covered = Covered(code, LinesLeft(qgf));
+    qgf.skipCode = code > 0 ? covered : -covered;
+    return true;
+}
+
+bool MayRead(const SQGF* qgf) {
+    SQGF_error = qgfNone;
+    if (!qgf) return Fail(qgfNoHandle);
+    if (qgf->access == SQGFAccess::Write || qgf->order == SQGFOrder::Any) return Fail(qgfNotAllowed);
+    return true;
+}
+
+} // namespace
+
+bool SQGF_ReadScan(SQGF* qgf, SScan* scan) {
+    if (!MayRead(qgf)) return false;
+    if (!HasLine(*qgf, qgf->currentLine)) return Fail(qgfNoSuchLine);
+    const std::size_t width = Width(*qgf);
+    if (!IsByteScan(scan) || scan->allocLength < width) return Fail(qgfIllegalScan);
+
+    if (!NextRecord(*qgf)) return Fail(qgfReadError);
+    if (qgf->skipCode != 0) {
+        Fill(*scan, width, qgf->skipCode > 0 ? 255 : 0);
+    } else {
+        scan->uniChannels.remove(0);
+        SQGFWindow window{Pixels(*scan, width)};
+        if (!TakeLineSafely(*qgf, qgf->currentLine, window) || window.position != width)
+            return Fail(qgfReadError);
+    }
+    Advance(*qgf, 1);
+    return true;
+}
+
+bool SQGF_SkipScans(SQGF* qgf, std::int32_t count) {
+    if (!MayRead(qgf)) return false;
+    if (count > LinesLeft(*qgf)) return Fail(qgfNoSuchLine);
+    while (count > 0) {
+        if (!NextRecord(*qgf)) return Fail(qgfReadError);
+        std::int32_t skipped = 1;
+        if (qgf->skipCode != 0) {
+            skipped = Covered(qgf->skipCode, count);
+        } else {
+            SQGFWindow nothing{{}, Width(*qgf)};
+            if (!TakeLineSafely(*qgf, qgf->currentLine, nothing)) return Fail(qgfReadError);
+        }
+        Advance(*qgf, skipped);
+        count -= skipped;
+    }
+    return true;
+}
+
+bool SQGF_GetVertScan(SQGF* qgf, std::int32_t line, std::int32_t x, std::int32_t count, SScan* scan) {
+    SQGF_error = qgfNone;
+    if (!qgf) return Fail(qgfNoHandle);
+    if (qgf->access == SQGFAccess::Write || !qgf->file) return Fail(qgfNotAllowed);
+    if (!HasLine(*qgf, line)) return Fail(qgfNoSuchLine);
+    if (!IsByteScan(scan) || x < 0 || count < 0) return Fail(qgfIllegalScan);
+
+    const std::size_t length = std::min(static_cast<std::size_t>(count), scan->allocLength);
+    std::int32_t code = 0;
+    if (!GoTo(*qgf, line) || !TakeInt(*qgf, code)) return Fail(qgfReadError);
+    if (code != 0) {
+        Fill(*scan, length, code > 0 ? 255 : 0);
+        return true;
+    }
+    scan->uniChannels.remove(0);
+    SQGFWindow window{Pixels(*scan, length), static_cast<std::size_t>(x)};
+    if (length == 0) return true;
+    if (!TakeLineSafely(*qgf, line, window)) return Fail(qgfReadError);
+    const std::size_t decoded = window.position - std::min(window.position, window.first);
+    if (decoded < length) std::memset(&window.pixels[decoded], 255, length - decoded);
+    return true;
+}
+
+bool SQGF_GetRawTrack(SQGF* qgf, std::int32_t line, std::string& record) {
+    SQGF_error = qgfNone;
+    record.clear();
+    if (!qgf || qgf->access == SQGFAccess::Write || !qgf->file || !HasLine(*qgf, line)) return false;
+    const std::int64_t length = SQGF_RecordLength(*qgf, line);
+    if (length < 0 || length > 2 * std::int64_t{qgf->params.bytesPerLine} + 1024 || !GoTo(*qgf, line))
+        return false;
+    record.resize(static_cast<std::size_t>(length));
+    if (SQGF_TakeBytes(*qgf, record)) return true;
+    record.clear();
+    return false;
+}
+
+bool SQGF_SkipPending(SQGF* qgf, bool white, std::int32_t& count) {
+    count = 0;
+    if (!qgf || qgf->access == SQGFAccess::Write || !HasLine(*qgf, qgf->currentLine)) return false;
+    if (qgf->order == SQGFOrder::Any) return Fail(qgfNotAllowed);
+    const auto wanted = [white](std::int32_t code) { return white ? code > 0 : code < 0; };
+    if (qgf->skipCode != 0 && !wanted(qgf->skipCode)) return false;
+
+    const std::int32_t left = LinesLeft(*qgf);
+    std::int32_t lines = Covered(qgf->skipCode, left);
+    std::int32_t time = lookAheadTime;
+    const bool marked = !qgf->file && InputStream_Mark(qgf->input);
+    while (lines < left) {
+        if (qgf->file) {
+            if (!GoTo(*qgf, LineAhead(*qgf, lines))) break;
+        } else if (!marked || (lines > 0 && !InputStream_Available(qgf->input, 4, time))) {
+            break; // the first code is waited for: without it the next line can't be engraved either
+        }
+        std::int32_t code = 0;
+        if (!TakeInt(*qgf, code) || !wanted(code)) break;
+        lines += Covered(code, left - lines);
+    }
+    if (marked) InputStream_Reset(qgf->input);
+    count = white ? lines : -lines;
+    return lines > 0;
+}

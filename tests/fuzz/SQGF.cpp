@@ -1,0 +1,72 @@
+// Engraving data from a connection, with a copy, and as a file.
+
+#include "server/qgf/SQGF.h"
+#include "base/Messages.h"
+#include "containers/InputStream.h"
+#include "image/SScan.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+namespace {
+
+struct Input {
+    const std::uint8_t* data;
+    std::size_t size;
+};
+
+bool Take(void* context, BytesOut buffer) {
+    auto& input = *static_cast<Input*>(context);
+    if (buffer.size() > input.size) return false;
+    std::memcpy(buffer.data(), input.data, buffer.size());
+    input.data += buffer.size();
+    input.size -= buffer.size();
+    return true;
+}
+
+void ReadAll(Owned<SQGF>& qgf) {
+    if (!qgf || SQGF_HoriRes(qgf) > 100'000) return;
+    const auto width = static_cast<std::size_t>(SQGF_VertRes(qgf));
+    const std::int32_t lines = std::min(SQGF_HoriRes(qgf), 1000);
+    if (width <= 100'000) {
+        auto scan = SScan_Create(1, width, false);
+        std::int32_t count = 0;
+        for (std::int32_t line = 0; line < lines; ++line) {
+            if (SQGF_SkipPending(qgf, line % 2 == 0, count) && !SQGF_SkipScans(qgf, std::abs(count) / 2 + 1))
+                break;
+            if (!SQGF_ReadScan(qgf, scan)) break;
+            SQGF_GetVertScan(qgf, line, line * 7, 30, scan);
+        }
+    }
+    SQGF_SkipScans(qgf, lines);
+    SQGF_Close(qgf);
+}
+
+} // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    const ErrorLevel level;
+    Input input{data, size};
+    auto stream = InputStream_CreateGeneric(Take, InputStream_NoopSkip, InputStream_AlwaysAvailable,
+                                            InputStream_NoopClose, &input);
+    auto qgf = SQGF_OpenFromStream(stream, "copy.qgf");
+    ReadAll(qgf);
+
+    for (const char* name : {"input.qgf", "copy.qgf"}) {
+        if (std::FILE* file = std::fopen(name, name[0] == 'i' ? "wb" : "rb")) {
+            if (name[0] == 'i' && size > 0) std::fwrite(data, 1, size, file);
+            std::fclose(file);
+        } else {
+            continue;
+        }
+        for (const auto order : {SQGFOrder::FirstToLast, SQGFOrder::LastToFirst}) {
+            qgf = SQGF_Open(name, SQGFAccess::Read, order);
+            ReadAll(qgf);
+        }
+    }
+    std::remove("copy.qgf");
+    return 0;
+}
