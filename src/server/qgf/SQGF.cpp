@@ -1,12 +1,14 @@
 #include "server/qgf/SQGFHandle.h"
 
+#include "base/Debug.h"
 #include "base/DirAcces.h"
 #include "base/Messages.h"
+#include "base/SPrintf.h"
 
 #include <cmath>
-#include <limits>
 
 std::uint8_t SQGF_error = qgfNone;
+bool SQGF_debug = false;
 bool SQGF_noSkip = false;
 bool SQGF_noLayerSpecificSkip = false;
 bool SQGF_doStatistics = false;
@@ -51,17 +53,11 @@ bool CompleteCopy(SQGF& qgf) {
     if (!OutputStream_Destroy(tee)) return false;
 
     SQGFParams params = qgf.params;
-    if (offsets.lineDir > std::numeric_limits<std::int32_t>::max()) {
-        if (params.version < 3) return false;
-        params.version = std::max(params.version, 4); // the first with such offsets
+    if (!SQGF_FitOffsets(params.version, offsets.lineDir) ||
+        !SQGF_WriteLineDir(copy.file, copy.lineDir, params.version) ||
+        !SQGF_RewriteHeader(copy.file, params, offsets)) {
+        return false;
     }
-    std::array<std::byte, SQGF_headerSize> header;
-    SQGF_EncodeHeader(params, offsets, header);
-    if (!SQGF_WriteLineDir(copy.file, copy.lineDir, params.version)) return false;
-    BFileIO_Seek64(copy.file, 0, SeekOrigin::Start);
-    if (BFileIO_ioError != ioNone) return false;
-    BFileIO_Write(copy.file, header.data(), header.size());
-    if (BFileIO_bytesTransferred != header.size()) return false;
     BFileIO_Close(copy.file);
     return BFileIO_ioError == ioNone;
 }
@@ -74,9 +70,30 @@ bool CloseCopy(SQGF& qgf) {
     }
     if (CompleteCopy(qgf)) return true;
     DropCopy(qgf);
-    Messages_SupplyAdditionalInfo(qgf.copy.name);
-    SQGF_Error(qgfWriteError);
     return false;
+}
+
+bool FinishUpdate(SQGF& qgf) {
+    if (qgf.tagsChanged) {
+        if (qgf.offsets.tagList == 0) { // it had none
+            BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
+            qgf.offsets.tagList = BFileIO_GetPos64(qgf.file);
+            std::int32_t version = qgf.params.version;
+            if (!SQGF_FitOffsets(version, qgf.offsets.tagList) || version != qgf.params.version) return false;
+            qgf.headerChanged = true;
+        }
+        BFileIO_Seek64(qgf.file, qgf.offsets.tagList, SeekOrigin::Start);
+        if (BFileIO_ioError != ioNone || !SQGF_WriteTagList(qgf)) return false;
+    }
+    return !qgf.headerChanged || SQGF_RewriteHeader(qgf.file, qgf.params, qgf.offsets);
+}
+
+void ShowLineDir(const SQGF& qgf) {
+    Debug_WriteStringLn("Read line directory:");
+    for (std::int32_t line = 0; line < qgf.params.lines; ++line)
+        Debug_WriteStringLn(SPrintf_Format("x = %d: seek = %d, bytes = %d", line,
+                                           qgf.lineDir[static_cast<std::size_t>(line)],
+                                           SQGF_RecordLength(qgf, line)));
 }
 
 void PrepareReading(SQGF& qgf) {
@@ -91,6 +108,8 @@ void SQGF_Body() {
     done = true;
     DirAcces_Body();
     Messages_Body();
+    Debug_Body();
+    SQGF_debug = Debug_IsEnabled("SQGF");
     SQGF_noSkip = DirAcces_CheckFlag("QGF_NO_SKIP");
     SQGF_noLayerSpecificSkip = DirAcces_CheckFlag("QGF_NO_LAYER_SPECIFIC_SKIP");
 }
@@ -139,6 +158,16 @@ void SQGF_GetParams(const SQGF* qgf, SQGFParams& params) {
     }
 }
 
+void SQGF_SetParams(SQGF* qgf, const SQGFParams& params) {
+    if (!qgf || qgf->access == SQGFAccess::Read || qgf->socketOutput) return;
+    const SQGFParams old = std::exchange(qgf->params, params);
+    qgf->params.version = old.version;
+    qgf->params.lines = old.lines;
+    qgf->params.bytesPerLine = old.bytesPerLine;
+    qgf->params.coding = old.coding;
+    qgf->headerChanged = true;
+}
+
 std::int32_t SQGF_HoriRes(const SQGF* qgf) {
     return qgf ? qgf->params.lines : 0;
 }
@@ -170,6 +199,7 @@ Owned<SQGF> SQGF_Open(std::string_view name, SQGFAccess access, SQGFOrder order)
         SQGF_Error(qgfReadError);
         return nullptr;
     }
+    if (SQGF_debug) ShowLineDir(*qgf);
     PrepareReading(*qgf);
     if (order == SQGFOrder::LastToFirst) qgf->currentLine = qgf->params.lines - 1;
     return qgf;
@@ -189,7 +219,33 @@ Owned<SQGF> SQGF_OpenFromStream(InputStream* stream, std::string_view copyName) 
 bool SQGF_Close(Owned<SQGF>& qgf) {
     SQGF_error = qgfNone;
     if (!qgf) return true;
-    const bool done = !qgf->copy.tee || CloseCopy(*qgf);
+    bool done = true;
+    const std::string name = qgf->copy.tee ? qgf->copy.name : qgf->name;
+    if (qgf->copy.tee) {
+        done = CloseCopy(*qgf);
+    } else if (qgf->access != SQGFAccess::Read) {
+        done = qgf->access == SQGFAccess::Write ? SQGF_FinishWriting(*qgf) : FinishUpdate(*qgf);
+        if (qgf->file) {
+            BFileIO_Close(qgf->file);
+            done &= BFileIO_ioError == ioNone;
+        }
+    }
     qgf = nullptr;
+    if (!done) {
+        Messages_SupplyAdditionalInfo(name);
+        SQGF_Error(qgfWriteError);
+    }
     return done;
+}
+
+bool SQGF_PrematureClose(Owned<SQGF>& qgf) {
+    SQGF_error = qgfNone;
+    if (!qgf) return true;
+    if (qgf->access != SQGFAccess::Write || !qgf->file) {
+        SQGF_Error(qgfNotAllowed);
+        return false;
+    }
+    qgf->params.lines = qgf->params.auxInt3 = qgf->currentLine;
+    qgf->params.axialRepeat = 1;
+    return SQGF_Close(qgf);
 }

@@ -99,7 +99,7 @@ bool SQGF_Close(Owned<SQGF>& qgf);
 bool SQGF_PrematureClose(Owned<SQGF>& qgf); // as a file of the lines written so far
 
 void SQGF_GetParams(const SQGF* qgf, SQGFParams& params);
-void SQGF_SetParams(SQGF* qgf, const SQGFParams& params); // files only; lines and version stay
+void SQGF_SetParams(SQGF* qgf, const SQGFParams& params); // files only; what their lines depend on stays
 std::int32_t SQGF_HoriRes(const SQGF* qgf);               // lines
 std::int32_t SQGF_VertRes(const SQGF* qgf);               // bytes of a line
 double SQGF_LinesCMx(const SQGF* qgf);

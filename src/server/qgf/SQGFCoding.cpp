@@ -12,6 +12,19 @@ void AddRun(SQGFWindow& window, std::size_t count, std::uint8_t value) {
     if (from < to) std::memset(&window.pixels[from - window.first], value, to - from);
 }
 
+void CountRun(SQGFStatistics* statistics, std::size_t length) {
+    if (statistics)
+        ++(length <= 64    ? statistics->shortRuns
+           : length <= 128 ? statistics->longRuns
+                           : statistics->hugeRuns);
+}
+
+std::size_t RunAt(std::span<const std::uint8_t> line, std::size_t x) {
+    std::size_t end = x + 1;
+    while (end < line.size() && line[end] == line[x]) ++end;
+    return end - x;
+}
+
 } // namespace
 
 void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count) {
@@ -50,4 +63,47 @@ void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& windo
     for (std::size_t i = 0; i < count; ++i)
         window.pixels[i] = static_cast<std::uint8_t>(255 - coded[before + i]);
     window.position = before + count;
+}
+
+std::size_t SQGF_ScanToBuffer(std::span<const std::uint8_t> line, std::uint8_t* coded,
+                              SQGFStatistics* statistics) {
+    std::uint8_t* at = coded;
+    for (std::size_t x = 0; x < line.size();) {
+        const std::size_t run = RunAt(line, x);
+        const int kind = line[x] != 0 ? 128 : 0;
+        CountRun(statistics, run);
+        at = std::fill_n(at, run / 128, static_cast<std::uint8_t>(kind + 127));
+        if (run % 128 != 0) *at++ = static_cast<std::uint8_t>(kind + run % 128 - 1);
+        x += run;
+    }
+    return static_cast<std::size_t>(at - coded);
+}
+
+std::size_t SQGF_ScanToBuffer_GreyscaleRLC(std::span<const std::uint8_t> line, std::uint8_t* coded,
+                                           SQGFStatistics* statistics) {
+    std::uint8_t* at = coded;
+    for (std::size_t x = 0; x < line.size();) {
+        const std::size_t run = RunAt(line, x);
+        CountRun(statistics, run);
+        for (std::size_t left = run; left > 0;) {
+            const std::size_t count = std::min<std::size_t>(left, 255);
+            *at++ = static_cast<std::uint8_t>(count);
+            *at++ = static_cast<std::uint8_t>(255 - line[x]);
+            left -= count;
+        }
+        x += run;
+    }
+    return static_cast<std::size_t>(at - coded);
+}
+
+std::size_t SQGF_ScanToBuffer_GreyscaleDelta(std::span<const std::uint8_t> line, std::uint8_t* coded) {
+    if (line.empty()) return 0;
+    coded[0] = static_cast<std::uint8_t>(255 - line[0]);
+    for (std::size_t x = 1; x < line.size(); ++x) coded[x] = static_cast<std::uint8_t>(line[x - 1] - line[x]);
+    return line.size();
+}
+
+std::size_t SQGF_ScanToBuffer_GreyscaleInv(std::span<const std::uint8_t> line, std::uint8_t* coded) {
+    for (std::size_t x = 0; x < line.size(); ++x) coded[x] = static_cast<std::uint8_t>(255 - line[x]);
+    return line.size();
 }

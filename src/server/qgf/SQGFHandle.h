@@ -88,14 +88,14 @@ struct SQGF {
     Owned<OutputStream> fileOutput;
     Owned<OutputStream> socketOutput;
     SocketConnection* connection = nullptr; // the caller's
-    bool fileOnly = false;                  // this line does not go to the socket
     bool headerChanged = false;
     std::vector<SQGFGreyLevels> greyLevelDir;
+    std::vector<std::uint8_t> expanded; // a line that came as runs
     Owned<SCompressEngine> compressor;
     bool rawLines = false; // a line was stored uncompressed
     SQGFSkip fileSkip;
     SQGFSkip socketSkip;
-    std::int64_t bytesWritten = 0;
+    std::size_t headerFields = 0; // the header without its padding
     SQGFLut lut = {};
     bool lutSet = false;
     GreyLevelCount greyLevelCount = {};
@@ -107,6 +107,7 @@ struct SQGF {
     bool tagsChanged = false;
 };
 
+extern bool SQGF_debug;               // DEBUG names SQGF
 extern bool SQGF_noSkip;              // QGF_NO_SKIP
 extern bool SQGF_noLayerSpecificSkip; // QGF_NO_LAYER_SPECIFIC_SKIP
 extern bool SQGF_doStatistics;
@@ -118,9 +119,17 @@ bool SQGF_TakeBytes(SQGF& qgf, BytesOut bytes); // the next ones of the file or 
 bool SQGF_ReadHeader(SQGF& qgf);
 std::size_t SQGF_EncodeHeader(const SQGFParams& params, const SQGFOffsets& offsets,
                               std::array<std::byte, SQGF_headerSize>& block); // the size of its fields
+bool SQGF_RewriteHeader(BFileIO file, const SQGFParams& params, const SQGFOffsets& offsets);
+bool SQGF_FitOffsets(std::int32_t& version, std::int64_t end); // raises a version that is too old for them
 bool SQGF_ReadLineDir(SQGF& qgf);
 bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, std::int32_t version);
 std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line); // 0 inside a run
+bool SQGF_UseGreyLevelDir(const SQGF& qgf);
+bool SQGF_ReadGreyLevelDir(SQGF& qgf);
+bool SQGF_WriteGreyLevelDir(const SQGF& qgf);
+
+// Reading one record of a file. Without a known length the line ends where its runs do.
+bool SQGF_ReadCode(SQGF& qgf, std::int32_t line, std::int32_t& code);
 
 // Coding of lines, in SQGFCoding.cpp. A window is a part of a line.
 struct SQGFWindow {
@@ -134,3 +143,26 @@ void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count)
 void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window);
 void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window);
 void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& window);
+
+// The other way round: whole lines into a buffer of twice their length, and the size of the coded data.
+std::size_t SQGF_ScanToBuffer(std::span<const std::uint8_t> line, std::uint8_t* coded,
+                              SQGFStatistics* statistics);
+std::size_t SQGF_ScanToBuffer_GreyscaleRLC(std::span<const std::uint8_t> line, std::uint8_t* coded,
+                                           SQGFStatistics* statistics);
+std::size_t SQGF_ScanToBuffer_GreyscaleDelta(std::span<const std::uint8_t> line, std::uint8_t* coded);
+std::size_t SQGF_ScanToBuffer_GreyscaleInv(std::span<const std::uint8_t> line, std::uint8_t* coded);
+
+// Writing.
+bool SQGF_FinishWriting(SQGF& qgf); // skips, directories, tags and the final header
+void SQGF_AddSkips(SQGF& qgf, std::int32_t count, bool white);
+void SQGF_AddSkipSocket(SQGF& qgf, std::int32_t count, bool white);
+void SQGF_WriteSkipFile(SQGF& qgf);
+void SQGF_WriteSkipSocket(SQGF& qgf);
+bool SQGF_LineIsWhite(const SQGFGreyLevels& levels, const SQGFLut& lut); // unengraved by that layer
+
+// Tags. They are read when the first one is asked for.
+void SQGF_ReadTagList(SQGF& qgf);
+std::int64_t SQGF_CalcTagListSize(const SQGF& qgf);
+bool SQGF_WriteTagList(const SQGF& qgf); // at the file's position
+void SQGF_SetGreyStatistics(SQGF& qgf);
+void SQGF_SetCreatorTag(SQGF& qgf);

@@ -168,6 +168,22 @@ std::size_t SQGF_EncodeHeader(const SQGFParams& params, const SQGFOffsets& offse
     return static_cast<std::size_t>(writer.end() - block.data());
 }
 
+bool SQGF_RewriteHeader(BFileIO file, const SQGFParams& params, const SQGFOffsets& offsets) {
+    std::array<std::byte, SQGF_headerSize> block;
+    SQGF_EncodeHeader(params, offsets, block);
+    BFileIO_Seek64(file, 0, SeekOrigin::Start);
+    if (BFileIO_ioError != ioNone) return false;
+    BFileIO_Write(file, block.data(), block.size());
+    return BFileIO_bytesTransferred == block.size();
+}
+
+bool SQGF_FitOffsets(std::int32_t& version, std::int64_t end) {
+    if (end <= std::numeric_limits<std::int32_t>::max()) return true;
+    if (version < 3) return false; // the next ones pack their lines
+    version = std::max(version, 4);
+    return true;
+}
+
 bool SQGF_ReadLineDir(SQGF& qgf) {
     const bool wide = qgf.params.version >= 4;
     const std::int64_t size = std::int64_t{qgf.params.lines} * (wide ? 8 : 4);
@@ -193,4 +209,27 @@ std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line) {
     const auto index = static_cast<std::size_t>(line);
     return (index + 1 < qgf.lineDir.size() ? qgf.lineDir[index + 1] : qgf.offsets.lineDir) -
            qgf.lineDir[index];
+}
+
+bool SQGF_UseGreyLevelDir(const SQGF& qgf) {
+    return qgf.file && qgf.params.version >= 3 && qgf.params.coding == SQGFCoding::Greyscale;
+}
+
+bool SQGF_ReadGreyLevelDir(SQGF& qgf) {
+    const std::size_t size = qgf.lineDir.size() * sizeof(SQGFGreyLevels);
+    BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
+    if (qgf.offsets.greyLevelDir < SQGF_headerSize ||
+        qgf.offsets.greyLevelDir > BFileIO_GetPos64(qgf.file) - static_cast<std::int64_t>(size)) {
+        return false;
+    }
+    BFileIO_Seek64(qgf.file, qgf.offsets.greyLevelDir, SeekOrigin::Start);
+    qgf.greyLevelDir.resize(qgf.lineDir.size());
+    BFileIO_Read(qgf.file, qgf.greyLevelDir.data(), size);
+    return BFileIO_bytesTransferred == size;
+}
+
+bool SQGF_WriteGreyLevelDir(const SQGF& qgf) {
+    const std::size_t size = qgf.greyLevelDir.size() * sizeof(SQGFGreyLevels);
+    BFileIO_Write(qgf.file, qgf.greyLevelDir.data(), size);
+    return BFileIO_bytesTransferred == size;
 }

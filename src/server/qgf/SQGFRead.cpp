@@ -1,6 +1,8 @@
 #include "server/qgf/SQGFHandle.h"
 
+#include "base/Debug.h"
 #include "base/Messages.h"
+#include "base/SPrintf.h"
 #include "image/SScan.h"
 
 #include <algorithm>
@@ -175,9 +177,11 @@ void Advance(SQGF& qgf, std::int32_t count) {
 bool NextRecord(SQGF& qgf) {
     if (qgf.skipCode != 0) return true;
     std::int32_t code = 0;
-    if (!GoTo(qgf, qgf.currentLine) || !TakeInt(qgf, code)) return false;
+    if (!SQGF_ReadCode(qgf, qgf.currentLine, code)) return false;
     const std::int32_t covered = Covered(code, LinesLeft(qgf));
     qgf.skipCode = code > 0 ? covered : -covered;
+    if (SQGF_debug && code != 0)
+        Debug_WriteStringLn(SPrintf_Format("x = %d; skipCode = %d", qgf.currentLine, code));
     return true;
 }
 
@@ -189,6 +193,10 @@ bool MayRead(const SQGF* qgf) {
 }
 
 } // namespace
+
+bool SQGF_ReadCode(SQGF& qgf, std::int32_t line, std::int32_t& code) {
+    return GoTo(qgf, line) && TakeInt(qgf, code);
+}
 
 bool SQGF_ReadScan(SQGF* qgf, SScan* scan) {
     if (!MayRead(qgf)) return false;
@@ -236,7 +244,7 @@ bool SQGF_GetVertScan(SQGF* qgf, std::int32_t line, std::int32_t x, std::int32_t
 
     const std::size_t length = std::min(static_cast<std::size_t>(count), scan->allocLength);
     std::int32_t code = 0;
-    if (!GoTo(*qgf, line) || !TakeInt(*qgf, code)) return Fail(qgfReadError);
+    if (!SQGF_ReadCode(*qgf, line, code)) return Fail(qgfReadError);
     if (code != 0) {
         Fill(*scan, length, code > 0 ? 255 : 0);
         return true;
