@@ -5,8 +5,8 @@
 TEST(DirAccesPaths, JoinsAndSplits) {
     const struct {
         const char *directory, *name, *joined;
-    } joins[] = {{"/a//", "b", "/a/b"}, {"/", "b", "/b"},  {"", "b", "b"},        {"/a", "/b", "/a/b"},
-                 {"/", "/b", "/b"},     {"/a", "", "/a"},  {"//", "", "/"},       {"", "", ""},
+    } joins[] = {{"/a//", "b", "/a/b"}, {"/", "b", "/b"},  {"", "b", "b"},         {"/a", "/b", "/a/b"},
+                 {"/", "/b", "/b"},     {"/a", "", "/a"},  {"//", "", "/"},        {"", "", ""},
                  {"a", "b/c", "a/b/c"}, {".", "b", "./b"}, {"/a/", "//b", "/a//b"}};
     for (const auto& [directory, name, joined] : joins)
         EXPECT_EQ(DirAcces_IncludePath(directory, name), joined) << directory << " + " << name;

@@ -160,6 +160,16 @@ TYPED_TEST(Files, LocksKeepOtherProcessesOut) {
     TypeParam::Close(file);
 }
 
+// Reasons that nobody reads don't push out the newest one.
+TEST(FileIO, TheLastOfTenThousandFailuresIsTheOneShown) {
+    ErrorLevel level;
+    for (int i = 1; i <= 10000; ++i) FileIO_Open("missing" + std::to_string(i), FileAccessMode::Read);
+    const std::string reasons = Reasons();
+    EXPECT_EQ(reasons.substr(0, reasons.find('/')), "The file doesn't exist.");
+    const std::size_t first = reasons.find("missing");
+    EXPECT_EQ(reasons.substr(first, 13), "missing10000'");
+}
+
 TEST(FileIO, PushedBackCharactersCountInPositions) {
     Put("text", "abcdef");
     FileIO file = FileIO_Open("text", FileAccessMode::ReadWrite);
