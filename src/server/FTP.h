@@ -13,8 +13,6 @@
 
 struct InputStream;
 
-void FTP_Init();
-
 struct FTPConnection;
 void Free(FTPConnection* connection) noexcept;
 struct FTPFile;
@@ -28,11 +26,11 @@ Owned<FTPConnection> FTP_Connect(std::string_view host, std::string_view login, 
 bool FTP_IsConnected(FTPConnection* connection); // asks the server
 void FTP_Close(Owned<FTPConnection>& connection);
 
-// Null for a file that can't be opened. The stream owns its file.
-Owned<FTPFile> FTP_OpenFile(FTPConnection* connection, std::string_view path, bool buffered);
-bool FTP_ReadFile(FTPFile* file, BytesOut buffer); // all of it, or FALSE
+// Null for a file that can't be opened, and while another one of the connection is open.
+Owned<FTPFile> FTP_OpenFile(FTPConnection* connection, std::string_view path);
+bool FTP_ReadFile(FTPFile* file, BytesOut buffer); // all of it, or FALSE; also when the transfer broke off
 void FTP_CloseFile(Owned<FTPFile>& file);
-Owned<InputStream> FTP_OpenFileStream(FTPConnection* connection, std::string_view path, bool buffered);
+Owned<InputStream> FTP_OpenFileStream(FTPConnection* connection, std::string_view path); // owns the file
 
 enum class FTPMode : char { Binary = 'I', Text = 'A' };
 bool FTP_Get(FTPConnection* connection, std::string_view remotePath, std::string_view localPath,

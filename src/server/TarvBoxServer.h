@@ -45,7 +45,7 @@ struct TarvBoxServerState {
 extern Lasting<TarvBoxServerState> TarvBoxServer_state;
 
 // Start and end. Main never returns; every orderly end has status 1.
-void TarvBoxServer_Main(int argc, const char* const* argv);
+void TarvBoxServer_Main(int argc, char** argv);
 void TarvBoxServer_DefineOptions();
 void TarvBoxServer_MessageLoggedCB(const FVmessage& message);
 void TarvBoxServer_Exit(const FVmessage* message); // null: no reason

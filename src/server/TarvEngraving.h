@@ -28,8 +28,6 @@
 struct InputStream;
 struct SocketConnection;
 
-void TarvEngraving_Body();
-
 enum class TarvCancelMode : std::uint8_t {
     None = 0,
     Stop = 1,

@@ -7,17 +7,20 @@
 #include "server/TarvTask.h"
 #include "server/engrave/TarvEngraveArea.h"
 #include "server/engrave/TarvQGFcache.h"
+#include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
 
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 // The focus that follows a barrel-shaped cylinder. Micrometres.
 struct TarvCrowning {
     double radius = 0;
     double centre = 0; // along the axis
     double radiusMinusDelta = 0;
+    bool hollow = false; // thinner in the middle
     double advanceStepSize = 0;
     double focusStepSize = 0;
     double currentOffset = 0;
@@ -53,6 +56,7 @@ struct TarvEngraving {
     FVyield yield = nullptr;
     TarvBoardFill fill;
     bool boardPaused = false; // Pause has paused the board, too, and Resume has to resume it
+    bool resuming = false;    // a Resume is waiting for the machine
 
     Owned<TarvQGFcache> cache;
     std::unique_ptr<TarvCrowning> crowning;
@@ -68,6 +72,9 @@ struct TarvEngraving {
 // One pass of a wait: yields with the caller's status record, then sleeps 10 ms. FALSE once the job is
 // cancelled.
 bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status);
+
+// Opens the job file that "startEngraving" named. FALSE with the job's message.
+bool TarvEngraving_OpenRuz(TarvEngraving& job);
 
 // Pauses the board below 2 % of filled buffers and resumes it above 50 %, in status Running only. Called by
 // the fill loop and in each pass that waits for late data. FALSE when the board could not be paused: the job
@@ -86,7 +93,11 @@ bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job);
 bool TarvEngraving_CheckParameter(const TarvEngraving& job, Owned<FVmessage>& message);
 void TarvEngraving_CheckInterruptAfterTrack(TarvEngraving& job, std::int32_t& counter); // pauses once
 
-void TarvEngraving_LogMessage(FVmessageCategory category, std::uint32_t number, std::string_view text);
+template <class... Arguments> void TarvEngraving_LogMessage(FVmessageCategory category, std::uint32_t number,
+                                                            std::string_view text, Arguments&&... arguments) {
+    FVlog_LogMessage(FVlog_log, FVmessage_With(FVmessage_Create(category, "TarvEngraving", number, text),
+                                               std::forward<Arguments>(arguments)...));
+}
 void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 
 // What goes on from one area to the next.

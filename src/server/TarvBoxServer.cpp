@@ -1,0 +1,330 @@
+#include "server/TarvBoxServer.h"
+
+#include "base/Argument.h"
+#include "base/BConvert.h"
+#include "base/BOutIn.h"
+#include "base/Messages.h"
+#include "base/OutIn.h"
+#include "base/UArgs.h"
+#include "base/Utility.h"
+#include "containers/SOption2.h"
+#include "ipc/Socket.h"
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVlog.h"
+
+#include <cstdio>
+#include <unistd.h>
+
+constinit Lasting<TarvBoxServerState> TarvBoxServer_state;
+
+namespace {
+
+constexpr std::int32_t configurationWait = 3000; // ms
+constexpr std::int32_t terminationDelay = 1000;
+
+constinit bool dumpStatus = false; // asked for by a signal
+
+void WriteError(const FVmessage* message) {
+    std::string text;
+    FVmessage_GetText(message, false, text);
+    OutIn_WriteStringLn(FileIO_StdErr(), text);
+}
+
+// In the order in which their first values depend on each other.
+void RunBodies() {
+    Messages_Body();
+    FVparameter_Body();
+    TarvBox_Body();
+    FLEngrPrm_Body();
+    FLNTF_Body();
+    FVmachine_Body();
+    FVconfiguration_Body();
+}
+
+void ReadOptions() {
+    TarvBoxServer_DefineOptions();
+    if (SOption2_GetOptions()) return;
+    SOption2_Usage("");
+    Processe_Exit();
+}
+
+// The board can't be opened before the machine is known.
+void WaitForConfiguration() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    for (std::int32_t left = configurationWait; left >= 0 && !FVconfiguration_IsValid(); left -= 10) {
+        Utility_Delay(10);
+        Owned<FVrequest> request;
+        if (!FVmachine_ReceiveRequest(server.machine, request)) continue;
+        std::string name;
+        FVrequest_GetName(request, name);
+        if (name == "setConfiguration") {
+            TarvBoxServer_ServeMachineRequest(request);
+            continue;
+        }
+        const Owned<FVmessage> refusal =
+            FVmessage_With(FVmessage_Create(FVmessageCategory::Error, "TarvBoxServer", 6,
+                                            "Cannot serve request %s before the configuration has been sent"),
+                           name);
+        FVlog_LogMessage(FVlog_log, refusal);
+        WriteError(refusal);
+    }
+    if (!FVconfiguration_IsValid())
+        TarvBoxServer_Exit(FVmessage_Create(FVmessageCategory::Error, "TarvBoxServer", 14,
+                                            "Fotravo (Java) has not sent a valid configuration"));
+}
+
+void OpenBoard() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    Owned<FVmessage> reason;
+    server.box = TarvBox_Open(server.simulateTarvBox, "", server.driverLog, reason);
+    if (!server.box) TarvBoxServer_Exit(reason);
+    std::string version;
+    TarvBox_GetFirmwareVersion(server.box, version);
+    FVlog_LogMessage(
+        FVlog_log,
+        FVmessage_With(FVmessage_Create(FVmessageCategory::Info, "TarvBoxServer", FVmessage_noNumber,
+                                        "TarvBox firmware version: %s, serial number: "
+                                        "%s"),
+                       version, TarvBox_SerialNumber(server.box)));
+}
+
+} // namespace
+
+// ---- Start and end --------------------------------------------------------------------------------------
+
+void TarvBoxServer_Main(int argc, char** argv) {
+    UArgs_Store(argc, argv, environ);
+    RunBodies();
+    Processe_SetApplicationType(ApplicationType::Daemon);
+    Processe_SetExitStatus(ExitStatus::Error);
+    {
+        ErrorLevel level; // without it the built-in texts are shown
+        Messages_UseMsgCat("REREDOViru");
+    }
+    ReadOptions();
+
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    FVlog_log = FVlog_Create().release();
+    if (server.simulateTarvBox)
+        TarvBoxServer_LogMessage(FVmessageCategory::Info, 17, "TarvBoxServer started (simulating TarvBox)");
+    else
+        TarvBoxServer_LogMessage(FVmessageCategory::Info, 16, "TarvBoxServer started");
+    FVlog_SetMessageLoggedCB(FVlog_log, TarvBoxServer_MessageLoggedCB);
+
+    Owned<FVmessage> reason;
+    server.machine = FVmachine_Create(reason);
+    if (!server.machine) TarvBoxServer_Exit(reason);
+    WaitForConfiguration();
+    OpenBoard();
+    server.dataService = TarvDataService_Create();
+    if (!server.dataService)
+        TarvBoxServer_Exit(FVmessage_With(FVmessage_Create(FVmessageCategory::Error, "TarvBoxServer", 15,
+                                                           "Cannot setup data socket service at port %s"),
+                                          std::int32_t{TarvDataService_port}));
+
+    Messages_Try(); // what the library raises from here on must not end an engraving
+    TarvBoxServer_Server();
+    Messages_EndTry();
+    TarvDataService_Destroy(server.dataService);
+    TarvBoxServer_Exit(nullptr);
+}
+
+void TarvBoxServer_DefineOptions() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    server.simulateTarvBox = false;
+    server.driverLog.clear();
+    SOption2_DefineOption('s', &server.simulateTarvBox, "-s : simulate TarvBox");
+    SOption2_DefineOption('l', &server.driverLog, "-l <file> : log file name (Vavod TarvDevice)");
+}
+
+void TarvBoxServer_MessageLoggedCB(const FVmessage& message) {
+    FVmachine_SendMessage(TarvBoxServer_state->machine, &message);
+}
+
+void TarvBoxServer_Exit(const FVmessage* message) {
+    if (message) {
+        FVlog_LogMessage(FVlog_log, message);
+        WriteError(message);
+    }
+    TarvBoxServer_StopMachine();
+    TarvBox_Close(TarvBoxServer_state->box, false);
+    FVmachine_Destroy(TarvBoxServer_state->machine);
+    TarvBoxServer_LogMessage(FVmessageCategory::Info, 18, "TarvBoxServer terminated");
+    Processe_Exit();
+}
+
+void TarvBoxServer_TerminationDelay() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    if (!server.box || !server.machine) return;
+    TarvBoxServer_StopMachine();
+    TarvEngraving_Cancel(server.engraving, TarvCancelMode::Emergency); // nothing resumes it from here on
+    for (std::int32_t left = terminationDelay; left > 0 && !server.terminate;) {
+        Owned<FVrequest> request;
+        if (FVmachine_ReceiveRequest(server.machine, request)) {
+            TarvBoxServer_ServeMachineRequest(request);
+        } else {
+            Utility_Delay(100);
+            left -= 100;
+        }
+    }
+    TarvBoxServer_StopMachine();
+}
+
+void TarvBoxServer_LogMessage(FVmessageCategory category, std::uint32_t number, std::string_view text) {
+    FVlog_LogMessage(FVlog_log, FVmessage_Create(category, "TarvBoxServer", number, text));
+}
+
+// ---- The main loop
+// -----------------------------------------------------------------------------------------
+
+void TarvBoxServer_Server() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    Processe_InstallSignalHandler(QLsignal::Usr1, TarvBoxServer_SigUsr1Handler);
+    Processe_InstallTerminationProcedure(TarvBoxServer_TerminationDelay);
+    server.terminate = false;
+    server.directAccess = false;
+    FVmachineStatus status;
+    while (!server.terminate) {
+        TarvBoxServer_YieldCB(status);
+        if (server.directAccess) {
+            TarvBoxServer_DirectAccess();
+        } else if (server.engraving) {
+            Owned<FVmessage> driveError;
+            if (TarvBox_HasError(status.box, driveError)) {
+                FVlog_LogMessage(FVlog_log, driveError);
+                server.lastEngravingFailed = true;
+            } else {
+                server.lastEngravingFailed = !TarvEngraving_Engrave(server.engraving, server.box,
+                                                                    server.machine, TarvBoxServer_YieldCB);
+            }
+            TarvEngraving_Destroy(server.engraving);
+        } else {
+            Utility_Delay(100);
+        }
+    }
+}
+
+namespace {
+
+double DrumSpeed(const TarvStatus& board) {
+    const std::int32_t lines = FVconfiguration_EncoderLines();
+    if ((board.maxTickPeriod == 0 && board.minTickPeriod == 0) || lines == 0) return 0;
+    const double meanPeriod = (board.maxTickPeriod + board.minTickPeriod) * 5.0 * 0.5; // ns
+    return meanPeriod > 0 ? 60.0 / (lines * meanPeriod / 1e9) : 0;
+}
+
+FVstatusCode StatusCode(const FVmachineStatus& status) {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    if (!server.machineInitialized) return FVstatusCode::Initializing;
+    if (!server.runningCalibrations.empty()) return FVstatusCode::Calibrating;
+    if (server.directAccess) return FVstatusCode::DirectAccess;
+    if (!server.engraving)
+        return server.lastEngravingFailed || !FVconfiguration_IsValid() ? FVstatusCode::Error
+                                                                        : FVstatusCode::Idle;
+    const FVstatusCode job = TarvEngraving_JobStatus(server.engraving);
+    Owned<FVmessage> driveError;
+    if (job != FVstatusCode::Cancelling && TarvBox_HasError(status.box, driveError)) {
+        FVmachine_SendMessage(server.machine, driveError);
+        TarvEngraving_Cancel(server.engraving, TarvCancelMode::Emergency);
+    }
+    return job;
+}
+
+StatusReading ReadingOf(FVdrive drive) {
+    FVdriveSet& changed = TarvBoxServer_state->changedCalibrations;
+    const bool fresh = changed.has(drive);
+    changed.remove(drive);
+    return fresh ? StatusReading::Fresh : StatusReading::Last;
+}
+
+} // namespace
+
+void TarvBoxServer_YieldCB(FVmachineStatus& status) {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    Processe_ServeSignals();
+    FVmachine_InitStatus(status);
+    TarvBox_GetStatus(server.box, status.box.tarv);
+    TarvBox_GetAxialStatus(server.box, ReadingOf(FVdrive::Advance), status.box.advance);
+    TarvBox_GetFocusStatus(server.box, ReadingOf(FVdrive::Focus), status.box.focus);
+    status.rotations = DrumSpeed(status.box.tarv);
+    TarvEngraving_GetStatus(server.engraving, status.engraving);
+
+    if (server.runningCalibrations.has(FVdrive::Advance)) TarvBoxServer_CheckAdvanceCalibration(status);
+    if (server.runningCalibrations.has(FVdrive::Focus)) TarvBoxServer_CheckFocusCalibration(status);
+    status.status = StatusCode(status);
+    FVmachine_SendStatus(server.machine, status);
+    if (dumpStatus) {
+        dumpStatus = false;
+        TarvBoxServer_DumpStatus(BFileIO_StdErr(), status);
+    }
+    TarvBoxServer_ServeClients();
+}
+
+void TarvBoxServer_ServeClients() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    Owned<SocketConnection> connection;
+    std::string ruz;
+    if (!server.engraving && !server.terminate &&
+        TarvDataService_NextJob(server.dataService, connection, ruz))
+        server.engraving = TarvEngraving_CreateOnline(std::move(connection), ruz);
+    for (Owned<FVrequest> request; FVmachine_ReceiveRequest(server.machine, request);)
+        TarvBoxServer_ServeMachineRequest(request);
+}
+
+void TarvBoxServer_SigUsr1Handler(QLsignal) {
+    dumpStatus = true;
+}
+
+void TarvBoxServer_DumpStatus(BFileIO file, const FVmachineStatus& status) {
+    const auto line = [file](std::string_view item, std::string_view value) {
+        BOutIn_WriteStringLn(file, std::string("TarvBoxServer.").append(item).append(" = ").append(value));
+    };
+    const auto flag = [&line](std::string_view item, bool value) { line(item, value ? "TRUE" : "FALSE"); };
+    const auto card = [&line](std::string_view item, std::uint32_t value) {
+        line(item, std::to_string(value));
+    };
+    const auto real = [&line](std::string_view item, double value) {
+        std::string text;
+        BConvert_RealToStr(text, 0, 2, value);
+        line(item, text);
+    };
+    std::string name;
+    FVbase_StatusToString(status.status, name);
+    line("status", name);
+    real("rotations", status.rotations);
+
+    const AxialStatus& advance = status.box.advance;
+    TarvBox_AxialStatusToString(advance.axialState, name);
+    line("tarvBox.advance.axialState", name);
+    flag("tarvBox.advance.calibrated", advance.referenceComplete);
+    flag("tarvBox.advance.signalVINI0", advance.signalVINI0);
+    flag("tarvBox.advance.signalVINIK", advance.signalVINIK);
+    flag("tarvBox.advance.signalVDIR", advance.signalVDIR);
+    card("tarvBox.advance.currentPos", advance.currentPos);
+
+    const FocusStatus& focus = status.box.focus;
+    TarvBox_FocusStatusToString(focus.focusState, name);
+    line("tarvBox.focus.focusState", name);
+    flag("tarvBox.focus.calibrated", focus.referenceComplete);
+    flag("tarvBox.focus.signalFINI0", focus.signalFINI0);
+    flag("tarvBox.focus.signalFINIK", focus.signalFINIK);
+    flag("tarvBox.focus.signalFINIMAX", focus.signalFINIMAX);
+    flag("tarvBox.focus.signalFDIR", focus.signalFDIR);
+    card("tarvBox.focus.currentPos", focus.currentPos);
+
+    const TarvStatus& board = status.box.tarv;
+    real("tarvBox.tarv.fpgaTemperature", board.fpgaTemperature);
+    card("tarvBox.tarv.encoderTicks", board.encoderTicks);
+    card("tarvBox.tarv.encoderTicksMeasured", board.encoderTicksMeasured);
+    card("tarvBox.tarv.encoderPosition", board.encoderPosition);
+    card("tarvBox.tarv.maxTickPeriod", board.maxTickPeriod);
+    card("tarvBox.tarv.minTickPeriod", board.minTickPeriod);
+    card("tarvBox.tarv.encoderJitter", board.encoderJitter);
+    card("tarvBox.tarv.encoderErrors", board.encoderErrors);
+    card("tarvBox.tarv.numDrumPixelsRequested", board.numDrumPixelsRequested);
+    card("tarvBox.tarv.numDrumPixelsMeasured", board.numDrumPixelsMeasured);
+    card("tarvBox.tarv.numPixelClockErrors", board.numPixelClockErrors);
+    card("tarvBox.tarv.numPlotRotationsRequested", board.numPlotRotationsRequested);
+    card("tarvBox.tarv.numPlotRotationsLeft", board.numPlotRotationsLeft);
+    BFileIO_Flush(file);
+}

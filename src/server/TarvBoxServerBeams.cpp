@@ -1,0 +1,92 @@
+// Beams at fixed levels, as the front-end wants them. Whatever happens, they go off again.
+#include "server/TarvBoxServer.h"
+
+#include "base/Utility.h"
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVlog.h"
+
+#include <algorithm>
+
+namespace {
+
+constinit bool enabled = false;        // on the board
+constinit std::uint32_t usedBeams = 0; // beam numbers below it may be lit
+
+void SetSignals(std::initializer_list<std::pair<FVsignal, bool>> signals) {
+    FVmachine* machine = TarvBoxServer_state->machine;
+    for (const auto& [signal, value] : signals) FVmachine_SetSignal(machine, signal, value);
+    FVmachine_SendSignals(machine);
+}
+
+void SetLevels() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    server.newDirectBeamLevels = false;
+    const auto count = static_cast<std::uint32_t>(
+        std::min<std::size_t>(FVparameter_ArrayLength(server.directBeamLevels), TarvNumBeams));
+    const std::uint32_t lit = usedBeams; // by the levels before
+    usedBeams = std::max(usedBeams, count);
+    for (std::uint32_t beam = 0; beam < usedBeams; ++beam) {
+        double level = 0;
+        if (!FVparameter_GetRealElement(server.directBeamLevels, beam, level) && beam < count)
+            FVlog_LogMessage(
+                FVlog_log,
+                FVmessage_With(
+                    FVmessage_Create(FVmessageCategory::Error, "TarvBoxServer", 23,
+                                     "Real array element expected (request 'setLaserBeamsDirect', index %s)"),
+                    beam));
+        if (level < 1e-8) level = 0;
+        if (level > 0 || beam < lit) TarvBox_SetBeamToLevel(server.box, beam, level);
+    }
+}
+
+// TRUE when the board has left the mode.
+bool SwitchOff() {
+    TarvBox* box = TarvBoxServer_state->box;
+    for (std::uint32_t beam = 0; beam < usedBeams; ++beam) TarvBox_SetBeamToLevel(box, beam, 0);
+    if (!TarvBox_EnableDirectAccess(box, false)) return false;
+    enabled = false;
+    usedBeams = 0;
+    return true;
+}
+
+} // namespace
+
+void TarvBoxServer_StopMachine() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    if (!server.box) return;
+    if (enabled) SwitchOff();
+    if (server.engraving) TarvBox_StopEngraving(server.box);
+}
+
+void TarvBoxServer_DirectAccess() {
+    TarvBoxServerState& server = *TarvBoxServer_state;
+    enabled = TarvBox_EnableDirectAccess(server.box, true);
+    if (enabled) {
+        TarvBoxServer_LogMessage(FVmessageCategory::Info, 20, "TarvBox DirectAccess activated");
+        if (FVconfiguration_LaserSystem() != 1)
+            FVmachine_SetSignal(server.machine, FVsignal::LaserStart, false);
+        SetSignals({{FVsignal::LaserStartPump, true},
+                    {FVsignal::LaserPower, true},
+                    {FVsignal::LaserStandby, false},
+                    {FVsignal::LaserOpenShutter, true},
+                    {FVsignal::LaserCloseShutter, false}});
+        Utility_Delay(100);
+        FVmachineStatus status;
+        server.newDirectBeamLevels = true;
+        while (server.directAccess && !server.engraving && !server.terminate &&
+               FVmachine_IsConnected(server.machine)) {
+            if (server.newDirectBeamLevels) SetLevels();
+            TarvBoxServer_YieldCB(status);
+            Utility_Delay(100);
+        }
+        if (!enabled || SwitchOff()) // an emergency has done it already
+            TarvBoxServer_LogMessage(FVmessageCategory::Info, 21, "TarvBox DirectAccess deactivated");
+        else
+            FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
+        SetSignals({{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
+    } else {
+        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
+    }
+    FVparameter_Destroy(server.directBeamLevels);
+    server.directAccess = false;
+}

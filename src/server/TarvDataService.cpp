@@ -1,0 +1,106 @@
+#include "server/TarvDataService.h"
+
+#include "base/Utility.h"
+#include "ipc/Socket.h"
+#include "server/protocol/FVlog.h"
+#include "server/protocol/FVmessage.h"
+#include "server/ruz/FLNTF.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr std::size_t ringSize = 16384;
+constexpr std::size_t mostSenders = 16;
+
+struct Sender {
+    Owned<SocketConnection> connection;
+    std::string ruz; // as much as has arrived
+    std::int64_t lastHeard = 0;
+};
+
+} // namespace
+
+struct TarvDataService {
+    Owned<SocketService> service;
+    std::vector<Sender> senders = {};
+};
+
+namespace {
+
+void Drop(Sender& sender, std::uint32_t number, std::string_view reason) {
+    if (!sender.ruz.empty()) {
+        std::string host;
+        Socket_GetConnectedHost(sender.connection, host);
+        FVlog_LogMessage(
+            FVlog_log, FVmessage_With(FVmessage_Create(FVmessageCategory::Warning, "TarvDataService", number,
+                                                       "Incomplete job from %s dropped after %s bytes: %s"),
+                                      host, static_cast<std::uint32_t>(sender.ruz.size()), reason));
+    }
+    sender.connection = nullptr;
+}
+
+void Accept(TarvDataService& service) {
+    while (Owned<SocketConnection> connection = Socket_AcceptConn(*service.service)) {
+        service.senders.push_back({std::move(connection), {}, Utility_CurrentTimeMicros()});
+        if (service.senders.size() <= mostSenders) continue;
+        const auto silent = std::ranges::min_element(service.senders, {}, &Sender::lastHeard);
+        Drop(*silent, 1, "others are waiting");
+        service.senders.erase(silent);
+    }
+}
+
+// TRUE when the whole job file is there.
+bool Collect(Sender& sender) {
+    for (;;) {
+        const std::size_t size = FLNTF_AnnouncedSize(sender.ruz);
+        if (sender.ruz.size() >= size) return true;
+        const std::size_t held = sender.ruz.size();
+        const std::size_t count = std::min(Socket_Available(*sender.connection), size - held);
+        if (count == 0) return false;
+        bool done = true;
+        sender.ruz.resize(held + count);
+        Socket_ReadData(*sender.connection, BytesOut(sender.ruz.data() + held, count), done);
+        sender.lastHeard = Utility_CurrentTimeMicros();
+    }
+}
+
+} // namespace
+
+void Free(TarvDataService* service) noexcept {
+    FreeRecord(service);
+}
+
+Owned<TarvDataService> TarvDataService_Create() {
+    Owned<SocketService> service = Socket_SetupService(TarvDataService_port, ringSize);
+    if (!service) return nullptr;
+    return MakeOwned<TarvDataService>(std::move(service));
+}
+
+bool TarvDataService_NextJob(TarvDataService* service, Owned<SocketConnection>& connection,
+                             std::string& ruz) {
+    if (!service) return false;
+    Accept(*service);
+    for (auto sender = service->senders.begin(); sender != service->senders.end();) {
+        if (Collect(*sender)) {
+            connection = std::move(sender->connection);
+            ruz = std::move(sender->ruz);
+            service->senders.erase(sender);
+            return true;
+        }
+        if (Socket_GetConnStatus(sender->connection) == SocketStatus::Open) {
+            ++sender;
+        } else {
+            Drop(*sender, 2, "the connection has ended");
+            sender = service->senders.erase(sender);
+        }
+    }
+    return false;
+}
+
+void TarvDataService_Destroy(Owned<TarvDataService>& service) {
+    service = nullptr;
+}

@@ -1,0 +1,408 @@
+#include "server/TarvEngraving.h"
+
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "base/StringOp.h"
+#include "base/Utility.h"
+#include "server/TarvBoxServer.h"
+#include "server/TarvEngravingJob.h"
+#include "server/protocol/FVconfiguration.h"
+
+#include <cmath>
+
+namespace {
+
+// Waits until the front-end has done its work. FALSE when the job was cancelled meanwhile, or is now because
+// the work failed.
+bool RunTask(TarvEngraving& job, Owned<TarvTask> task) {
+    FVmachineStatus status;
+    TarvTask_Start(task, job.machine);
+    while (!TarvTask_Finished(task)) {
+        if (!TarvEngraving_WaitPass(job, status)) return false;
+        if (TarvTask_Status(task) == TarvTaskStatus::Created) TarvTask_Start(task, job.machine);
+    }
+    if (job.cancelMode != TarvCancelMode::None) return false;
+    if (TarvTask_Status(task) == TarvTaskStatus::Successful) return true;
+    TarvEngraving_Cancel(&job, TarvCancelMode::ByServer);
+    return false;
+}
+
+void PauseMachine(TarvEngraving& job, bool external) {
+    job.pauseStart = Utility_GetCurrentTimeMillis();
+    FLNTFParams params;
+    FLNTF_GetParams(job.ruz, params);
+    const bool returnFocus = !external && params.layer.layerCount >= 2 && params.layer.returnFocusOnInterrupt;
+    if (RunTask(job, TarvTask_CreatePauseEngraving(job.ruz, returnFocus)))
+        job.status = FVstatusCode::Suspended;
+}
+
+void LogInterrupting() {
+    TarvEngraving_LogMessage(FVmessageCategory::Info, 7, "Interrupting engraving...");
+}
+
+void LogBoxError(const TarvEngraving& job) {
+    FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(job.box));
+}
+
+struct SignalValue {
+    FVsignal signal;
+    bool value;
+};
+void SendSignals(FVmachine* machine, std::initializer_list<SignalValue> signals) {
+    for (const auto& [signal, value] : signals) FVmachine_SetSignal(machine, signal, value);
+    FVmachine_SendSignals(machine);
+}
+
+// ---- Running a job ----------------------------------------------------------------------------------
+
+std::string_view SourceText(TarvJobSource source) {
+    switch (source) {
+    case TarvJobSource::File:
+        return "Prepared (local)";
+    case TarvJobSource::FTP:
+        return "Prepared (FTP)";
+    case TarvJobSource::Online:
+        return "Online";
+    }
+    return "Unknown";
+}
+
+// What the machine does before the first area. Gives the advance position at the start.
+double Begin(TarvEngraving& job, const FLNTFParams& params) {
+    FVmachine_LogEngravingStart(job.machine, job.box, params,
+                                static_cast<std::uint32_t>(FLNTF_AreaCount(job.ruz)), SourceText(job.source));
+    job.status = FVstatusCode::Preparing;
+    job.tracksToEngrave = static_cast<std::uint32_t>(FLNTF_TracksToEngrave(job.ruz, -1)) *
+                          static_cast<std::uint32_t>(TarvQGFcache_RepeatCount(params));
+    job.engravingStatus.description = params.Description;
+
+    AxialStatus axial;
+    TarvBox_GetAxialStatus(job.box, StatusReading::Fresh, axial);
+    FVmachine_SetLaserLampCurrent(job.machine, params.LaserLampCurrent);
+    SendSignals(job.machine, {{FVsignal::LaserStart, true},
+                              {FVsignal::LaserStartPump, true},
+                              {FVsignal::LaserPower, false},
+                              {FVsignal::LaserStandby, true},
+                              {FVsignal::LaserStop, false},
+                              {FVsignal::LaserOpenShutter, false},
+                              {FVsignal::LaserCloseShutter, true},
+                              {FVsignal::Signal42, false},
+                              {FVsignal::TowerRed, false},
+                              {FVsignal::TowerYellow, false},
+                              {FVsignal::TowerGreen, true}});
+    return axial.currentPos * FVconfiguration_AdvanceStepSize();
+}
+
+bool EngraveAreas(TarvEngraving& job, const FLNTFParams& params, TarvAreaSequence& sequence) {
+    const std::int32_t areaCount = FLNTF_AreaCount(job.ruz);
+    job.engravingStatus.areaCount = static_cast<std::uint32_t>(areaCount);
+
+    // Two heads engrave the areas of two layers at once.
+    std::int32_t areasPerLayer = 0;
+    if (params.ShiftedTrackRepeatMode == 3 && params.layer.layerCount > 1) {
+        const FLNTFRange range = FLNTF_GetLayerAreaRange(job.ruz, 1);
+        areasPerLayer = range.last - range.first + 1;
+    }
+    for (std::int32_t i = 0; i < areaCount; ++i) {
+        job.engravingStatus.areaNumber = static_cast<std::uint32_t>(i + 1);
+        if (job.cancelMode != TarvCancelMode::None || !TarvEngraving_EngraveArea(job, i, sequence))
+            return false;
+        if (areasPerLayer > 0 && (i + 1) % areasPerLayer == 0) i += areasPerLayer;
+    }
+    return job.cancelMode == TarvCancelMode::None;
+}
+
+TarvFollowUp PlanReturn(TarvEngraving& job, const FLNTFParams& params, double startPosition, bool engraved) {
+    TarvFollowUp followUp{.weekendMode = params.WeekendMode};
+    if (!engraved) {
+        if (!TarvBox_StopEngraving(job.box)) LogBoxError(job);
+        followUp.returnFocus = job.cancelMode != TarvCancelMode::Emergency && !params.NoFocusReturn;
+        return followUp;
+    }
+    followUp.returnFocus = !params.NoFocusReturn;
+    followUp.returnAdvance = params.ReturnMode != FLReturnMode::None;
+    if (params.ReturnMode == FLReturnMode::ToStart) followUp.advancePosition = params.OffsetX;
+    if (params.ReturnMode == FLReturnMode::ToImagingStart) followUp.advancePosition = startPosition;
+    if (params.AdvanceMode == FLAdvanceMode::Block && followUp.returnAdvance) {
+        AxialStatus axial;
+        TarvBox_GetAxialStatus(job.box, StatusReading::Fresh, axial);
+        if (axial.axialState == axialBlockTo0 || axial.axialState == axialBlockFrom0)
+            TarvBox_AxialStop(job.box, DriveStop::Normal);
+    }
+    return followUp;
+}
+
+// Nobody will finish a task once the operator has ended the server and his front-end has gone.
+bool IsAbandoned(const TarvEngraving& job) {
+    return TarvBoxServer_state->terminate && !FVmachine_IsConnected(job.machine);
+}
+
+// Both tasks have to be done, also after a cancel.
+void WaitForTasks(TarvEngraving& job, TarvTask* followUp, TarvTask* clean, bool focusReturns) {
+    FVmachineStatus status;
+    while (!TarvTask_Finished(followUp) || !TarvTask_Finished(clean)) {
+        TarvEngraving_WaitPass(job, status);
+        for (TarvTask* task : {followUp, clean})
+            if (task && TarvTask_Status(task) == TarvTaskStatus::Created) TarvTask_Start(task, job.machine);
+        if (IsAbandoned(job)) return;
+        if (!focusReturns && job.cancelMode == TarvCancelMode::None)
+            TarvEngraving_ConsiderCrowning(job, status);
+    }
+}
+
+void End(TarvEngraving& job, bool successful) {
+    job.status = FVstatusCode::Idle;
+    FVmachine_LogEngravingEnd(job.machine, successful);
+    if (!successful) FVmachine_SetSignal(job.machine, FVsignal::Signal42, true);
+    SendSignals(job.machine, {{FVsignal::TowerRed, !successful},
+                              {FVsignal::TowerYellow, successful},
+                              {FVsignal::TowerGreen, false}});
+}
+
+Owned<TarvEngraving> Create(TarvJobSource source) {
+    Owned<TarvEngraving> job = MakeOwned<TarvEngraving>();
+    FVbase_InitEngravingStatus(job->engravingStatus);
+    job->source = source;
+    return job;
+}
+
+} // namespace
+
+void Free(TarvEngraving* job) noexcept {
+    job->cache = nullptr; // its streams read from the connections
+    FreeRecord(job);
+}
+
+Owned<TarvEngraving> TarvEngraving_CreateOnline(Owned<SocketConnection> connection, BytesIn ruz) {
+    Owned<TarvEngraving> job = Create(TarvJobSource::Online);
+    job->connection = std::move(connection);
+    ErrorLevel level;
+    job->ruz = FLNTF_OpenFromBytes(ruz);
+    if (!job->ruz) {
+        std::string host;
+        Socket_GetConnectedHost(job->connection, host);
+        job->message = FVmessage_With(
+            FVmessage_Create(FVmessageCategory::Error, "TarvEngraving", 2, "cannot open file: %s"),
+            "socket://" + host + ":4001");
+    }
+    return job;
+}
+
+Owned<TarvEngraving> TarvEngraving_CreateFTP(std::string_view ruzURI, std::string_view sourceHostIP) {
+    Owned<TarvEngraving> job = Create(TarvJobSource::FTP);
+    job->sourceHost = sourceHostIP;
+    if (!ruzURI.starts_with("//")) {
+        job->path = ruzURI;
+    } else if (const std::size_t slash = ruzURI.find('/', 2); slash != npos) {
+        job->host = ruzURI.substr(2, slash - 2);
+        job->path = ruzURI.substr(slash);
+    } else {
+        job->message = FVmessage_With(
+            FVmessage_Create(FVmessageCategory::Error, "TarvEngraving", 1, "illegal RUZ URI: %s"), ruzURI);
+    }
+    if (job->host.empty() || job->host == "localhost" || job->host == DirAcces_GetMachineName())
+        job->source = TarvJobSource::File;
+    return job;
+}
+
+void TarvEngraving_Destroy(Owned<TarvEngraving>& job) {
+    job = nullptr;
+}
+
+bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine, FVyield yield) {
+    if (!job) return false;
+    job->box = box;
+    job->machine = machine;
+    job->yield = yield;
+
+    job->status = FVstatusCode::Preparing; // opening may take long
+    if (!job->message && !job->ruz) TarvEngraving_OpenRuz(*job);
+    Owned<FVmessage> refusal;
+    if (job->message || job->cancelMode != TarvCancelMode::None ||
+        !TarvEngraving_CheckParameter(*job, refusal)) {
+        FVlog_LogMessage(FVlog_log, job->message ? job->message.get() : refusal.get());
+        job->status = FVstatusCode::Idle;
+        return false;
+    }
+    job->cache = TarvQGFcache_Create(job->ruz, job->source, TarvEngraving_OpenQgfCB, job);
+
+    FLNTFParams params;
+    FLNTF_GetParams(job->ruz, params);
+    const double startPosition = Begin(*job, params);
+    TarvStatus atStart, atEnd;
+    TarvBox_GetStatus(box, atStart);
+
+    TarvAreaSequence sequence{.interruptCounter = params.InterruptAfterTrack};
+    const bool engraved = EngraveAreas(*job, params, sequence);
+    if (job->status != FVstatusCode::Cancelling) job->status = FVstatusCode::Preparing;
+
+    const TarvFollowUp plan = PlanReturn(*job, params, startPosition, engraved);
+    const Owned<TarvTask> followUp = TarvTask_CreateFollowUpEngraving(job->ruz, plan);
+    TarvTask_Start(followUp, machine);
+    WaitForTasks(*job, followUp, sequence.cleanTask, plan.returnFocus);
+
+    const bool successful =
+        engraved && TarvTask_Status(followUp) == TarvTaskStatus::Successful &&
+        (!sequence.cleanTask || TarvTask_Status(sequence.cleanTask) == TarvTaskStatus::Successful);
+    if (successful) {
+        TarvBox_GetStatus(box, atEnd);
+        if (atEnd.encoderErrors > atStart.encoderErrors)
+            TarvEngraving_LogMessage(FVmessageCategory::Warning, 27,
+                                     "There have been %s encoder errors during the engraving",
+                                     atEnd.encoderErrors - atStart.encoderErrors);
+    }
+    End(*job, successful);
+    return successful;
+}
+
+bool TarvEngraving_CheckParameter(const TarvEngraving& job, Owned<FVmessage>& message) {
+    FLNTFParams params;
+    FLNTF_GetParams(job.ruz, params);
+    const auto refuse = [&message](std::uint32_t number, std::string_view text, const auto&... arguments) {
+        message = FVmessage_With(FVmessage_Create(FVmessageCategory::Error, "TarvEngraving", number, text),
+                                 arguments...);
+        return false;
+    };
+    constexpr std::string_view tooManyBeams = "%s beams are not supported (max beams = %s)";
+    constexpr std::int32_t maxBeams = TarvNumBeams;
+    message = nullptr;
+
+    const std::pair<bool, std::string_view> unsupported[] = {{params.TrackOverlay >= 2, "Track overlay"},
+                                                             {params.Channel2Signal != 0, "Channel 2 signal"},
+                                                             {params.BaseIntensity != 0, "Base intensity"},
+                                                             {params.MirrorY, "MirrorY"},
+                                                             {params.MirrorRotation, "Mirror rotation"}};
+    for (const auto& [wanted, name] : unsupported)
+        if (wanted) return refuse(5, "%s not supported yet", name);
+
+    const std::int32_t beams = params.MultiChannel == 0 ? 1 : params.MultiChannel;
+    if (beams > maxBeams) return refuse(28, tooManyBeams, beams, maxBeams);
+
+    if (params.TrackRepeat > 1) {
+        if (params.TrackRepeatMode == FLTrackRepeatMode::Track && params.AdvanceMode != FLAdvanceMode::Block)
+            return refuse(20, "Immediate track repeat requires block mode advance");
+        if (params.TrackRepeatMode == FLTrackRepeatMode::TrackMultiChannel &&
+            params.MultiChannel > params.TrackRepeat)
+            return refuse(21, "Conflicting settings: track repeat by multi beam = %s; beams = %s",
+                          params.TrackRepeat, beams);
+    }
+    if (!TarvQGFcache_TwinHeadMode(params)) return true;
+
+    if (std::fabs(FVconfiguration_ShiftedTrackRepeatOffset()) < 1e-8)
+        return refuse(24, "No offset configured for shifted track repeat (fotravo.cfg: "
+                          "SHIFTED_TRACK_REPEAT_OFFSET)");
+    if (params.ShiftedTrackRepeatMode != 2 && params.ShiftedTrackRepeatMode != 3)
+        return refuse(25, "Shifted track repeat mode %s not supported",
+                      std::int32_t{params.ShiftedTrackRepeatMode});
+    if (params.ShiftedTrackRepeatMode == 3 && params.layer.layerCount < 2)
+        return refuse(23, "Shifted track repeat mode 3 requires layered engraving");
+    if (beams > maxBeams / 2) return refuse(28, tooManyBeams, "2*" + std::to_string(beams), maxBeams);
+    return true;
+}
+
+// ---- Pausing and stopping -----------------------------------------------------------------------------
+
+void TarvEngraving_Pause(TarvEngraving* job, bool external) {
+    if (!job || job->status != FVstatusCode::Running) return;
+    job->status = FVstatusCode::Interrupting;
+    LogInterrupting();
+
+    // A board that waits for late data stands already, and goes on when the data are there and the job runs.
+    job->boardPaused = !job->fill.pausedForData;
+    if (job->boardPaused && !TarvBox_PauseEngraving(job->box)) {
+        LogBoxError(*job);
+        job->boardPaused = false;
+        job->status = FVstatusCode::Running;
+        return;
+    }
+    FVmachineStatus status;
+    TarvPlotState plot;
+    TarvBox_GetPlotState(job->box, StatusReading::Fresh, plot);
+    while (job->boardPaused && TarvBox_IsPausedPlotState(plot.state) && plot.stopState == 0) {
+        if (!TarvEngraving_WaitPass(*job, status)) return;
+        TarvBox_GetPlotState(job->box, StatusReading::Last, plot);
+    }
+    PauseMachine(*job, external);
+}
+
+bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job) {
+    if (job.status != FVstatusCode::Running) return job.cancelMode == TarvCancelMode::None;
+    job.status = FVstatusCode::Interrupting;
+    LogInterrupting();
+    PauseMachine(job, false);
+    FVmachineStatus status;
+    while (job.cancelMode == TarvCancelMode::None && job.status == FVstatusCode::Suspended)
+        TarvEngraving_WaitPass(job, status);
+    return job.cancelMode == TarvCancelMode::None;
+}
+
+void TarvEngraving_Resume(TarvEngraving* job) {
+    if (!job || job->status != FVstatusCode::Suspended || job->resuming) return;
+    TarvEngraving_LogMessage(FVmessageCategory::Info, 8, "Resuming engraving...");
+    job->resuming = true;
+    const bool ready = RunTask(*job, TarvTask_CreateResumeEngraving(job->ruz));
+    job->resuming = false;
+    if (!ready) return;
+    if (job->boardPaused && !TarvBox_ResumeEngraving(job->box)) {
+        LogBoxError(*job);
+        return;
+    }
+    job->pausedTime += Utility_GetCurrentTimeMillis() - job->pauseStart;
+    job->pauseStart = 0;
+    job->boardPaused = false;
+    job->status = FVstatusCode::Running;
+}
+
+void TarvEngraving_Cancel(TarvEngraving* job, TarvCancelMode mode) {
+    if (!job) return;
+    job->status = FVstatusCode::Cancelling;
+    if (job->cancelMode != TarvCancelMode::Emergency) job->cancelMode = mode;
+    const bool stopped = TarvBox_StopEngraving(job->box); // before anything that could take time
+    TarvEngraving_LogMessage(FVmessageCategory::Error, 4, "Canceling engraving...");
+    if (!stopped) LogBoxError(*job);
+    TarvTask_CancelAllRunningTasks(job->machine);
+}
+
+void TarvEngraving_CheckInterruptAfterTrack(TarvEngraving& job, std::int32_t& counter) {
+    if (counter <= 0 || job.status != FVstatusCode::Running) return;
+    if (job.areaTracksDone + job.tracksDone < static_cast<std::uint32_t>(counter)) return;
+    TarvEngraving_Pause(&job, false);
+    counter = 0;
+}
+
+bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status) {
+    job.yield(status);
+    Utility_Delay(10);
+    return job.cancelMode == TarvCancelMode::None;
+}
+
+// ---- Status ---------------------------------------------------------------------------------------------
+
+FVstatusCode TarvEngraving_JobStatus(const TarvEngraving* job) {
+    return job ? job->status : FVstatusCode::Idle;
+}
+
+void TarvEngraving_GetStatus(TarvEngraving* job, FVengravingStatus& status) {
+    if (!job) {
+        FVbase_InitEngravingStatus(status);
+        return;
+    }
+    double elapsed = 0; // seconds
+    if (job->startTime != 0 &&
+        (job->status == FVstatusCode::Suspended || job->status == FVstatusCode::Running)) {
+        const bool running = job->status == FVstatusCode::Running;
+        const double until = running ? Utility_GetCurrentTimeMillis() : job->pauseStart;
+        elapsed = (until - job->startTime - job->pausedTime) / 1000.0;
+    }
+    const std::int64_t total = std::int64_t{job->tracksToEngrave} - job->tracksSkipped;
+    const std::int64_t engraved = std::int64_t{job->areaTracksDone} + job->tracksDone - job->tracksSkipped;
+    if (engraved > 0 && std::fabs(elapsed) > 1e-8) {
+        const double remaining = static_cast<double>(std::max<std::int64_t>(total - engraved, 0));
+        job->engravingStatus.timeLeft = remaining / (static_cast<double>(engraved) / elapsed);
+    }
+    status = job->engravingStatus;
+}
+
+void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value) {
+    TarvEngraving_LogMessage(FVmessageCategory::Debug, FVmessage_noNumber, text, value);
+}

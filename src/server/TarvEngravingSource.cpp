@@ -1,0 +1,138 @@
+// Where a job comes from: a file, an FTP server, or the data connection.
+#include "server/TarvEngravingJob.h"
+
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "base/SPrintf.h"
+#include "containers/InputStream.h"
+#include "server/protocol/FVconfiguration.h"
+
+#include <algorithm>
+
+namespace {
+
+Owned<FVmessage> CannotOpen(const TarvEngraving& job, std::string_view name) {
+    constexpr std::string_view text = "cannot open file: %s";
+    return FVmessage_With(job.source == TarvJobSource::FTP
+                              ? FVmessage_CreateFtpError(job.host, "TarvEngraving", 2, text)
+                              : FVmessage_Create(FVmessageCategory::Error, "TarvEngraving", 2, text),
+                          name);
+}
+
+// ---- The data connection --------------------------------------------------------------------------
+
+constexpr std::int32_t passTime = 10; // ms
+
+// While bytes are late the front-end is served, and the board is kept from running dry.
+bool ReadOnline(void* context, BytesOut buffer) {
+    TarvEngraving& job = *static_cast<TarvEngraving*>(context);
+    SocketConnection& connection = *job.connection;
+    FVmachineStatus status;
+    for (std::size_t position = 0; position < buffer.size();) {
+        const std::size_t count = std::min(Socket_Available(connection), buffer.size() - position);
+        if (count > 0) {
+            bool done = true;
+            Socket_ReadData(connection, BytesOut(buffer.data() + position, count), done);
+            if (!done) return false;
+            position += count;
+            continue;
+        }
+        if (Socket_GetConnStatus(&connection) != SocketStatus::Open) return false;
+        std::int32_t left = passTime;
+        if (Socket_WaitAvailable(connection, 1, left)) continue;
+        job.yield(status);
+        if (job.cancelMode != TarvCancelMode::None) return false;
+        if (job.fill.started && !TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box))) return false;
+    }
+    return true;
+}
+
+bool OnlineAvailable(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
+    return Socket_WaitAvailable(*static_cast<TarvEngraving*>(context)->connection, count, millisecondsLeft);
+}
+
+// ---- FTP ------------------------------------------------------------------------------------------
+
+bool WaitForFtp(void* context) {
+    FVmachineStatus status;
+    return TarvEngraving_WaitPass(*static_cast<TarvEngraving*>(context), status);
+}
+
+bool Connect(TarvEngraving& job, const std::string& host, std::string& login, std::string& error) {
+    std::string password;
+    FVconfiguration_GetFtpLogin(login, password);
+    job.ftp = FTP_Connect(host, login, password, WaitForFtp, &job, error);
+    return bool(job.ftp);
+}
+
+bool ConnectToSource(TarvEngraving& job) {
+    std::string login, firstError, error;
+    if (Connect(job, job.host, login, firstError)) return true;
+    if (!job.sourceHost.empty() && Connect(job, job.sourceHost, login, error)) {
+        job.host = job.sourceHost;
+        return true;
+    }
+    job.message = FVmessage_With(
+        FVmessage_CreateFtpError(job.host, "TarvEngraving", 3, "login as user '%s' failed: %s"), login,
+        firstError);
+    return false;
+}
+
+// A server drops connections that are silent for long, and a job takes hours.
+Owned<InputStream> OpenAfterReconnecting(TarvEngraving& job, const std::string& name) {
+    FTP_Close(job.ftp);
+    std::string login, error;
+    const bool again = Connect(job, job.host, login, error);
+    TarvEngraving_LogMessage(
+        FVmessageCategory::Debug, 29, "Connection to FTP server %s broken (maybe timeout). %s", job.host,
+        again ? FVmessage_Create(FVmessageCategory::Debug, "TarvEngraving", 30, "Reconnect successful.")
+              : FVmessage_Create(FVmessageCategory::Debug, "TarvEngraving", 31, "Reconnect failed."));
+    return again ? FTP_OpenFileStream(job.ftp, name) : nullptr;
+}
+
+} // namespace
+
+bool TarvEngraving_OpenRuz(TarvEngraving& job) {
+    if (job.message) return false;
+    ErrorLevel level;
+    if (job.source == TarvJobSource::FTP && !job.path.empty()) {
+        if (!ConnectToSource(job)) return false;
+        if (Owned<InputStream> stream = FTP_OpenFileStream(job.ftp, job.path))
+            job.ruz = FLNTF_OpenFromStream(stream);
+    } else if (!job.path.empty()) {
+        job.ruz = FLNTF_Open(job.path, FLNTFAccess::Read);
+    }
+    if (!job.ruz) job.message = CannotOpen(job, job.path);
+    return bool(job.ruz);
+}
+
+Owned<InputStream> TarvEngraving_OpenQgfCB(std::int32_t qgfNumber, void* context, Owned<FVmessage>& message) {
+    message = nullptr;
+    if (!context) return nullptr;
+    TarvEngraving& job = *static_cast<TarvEngraving*>(context);
+    std::string name, uri;
+    Owned<InputStream> stream;
+    if (job.source == TarvJobSource::Online) {
+        stream = InputStream_CreateGeneric(ReadOnline, InputStream_NoopSkip, OnlineAvailable,
+                                           InputStream_NoopClose, &job);
+        Socket_GetConnectedHost(job.connection, name);
+        uri = SPrintf_Format("socket://%s:4001", name);
+    } else {
+        FLNTF_GetQGFFilename(job.ruz, qgfNumber, name);
+        if (job.source == TarvJobSource::FTP) {
+            stream = FTP_OpenFileStream(job.ftp, name);
+            if (!stream && !FTP_IsConnected(job.ftp)) stream = OpenAfterReconnecting(job, name);
+            uri = SPrintf_Format("ftp://%s%s", job.host, name);
+        } else {
+            ErrorLevel level;
+            if (const BFileIO file = BFileIO_Open(name, FileAccessMode::Read))
+                stream = InputStream_CreateFromFile(file, StreamFile::IsClosed);
+            uri = SPrintf_Format("file://%s", name);
+        }
+    }
+    if (stream)
+        InputStream_SetSourceURI(stream, uri);
+    else
+        message = CannotOpen(job, name);
+    return stream;
+}
