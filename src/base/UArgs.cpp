@@ -1,5 +1,7 @@
 #include "base/UArgs.h"
 
+#include "std/base/libbase/Env.h"
+
 std::size_t UArgs_argc = 0;
 char** UArgs_argv = nullptr;
 char** UArgs_envp = nullptr;
@@ -24,6 +26,7 @@ void UArgs_Store(int argc, char** argv, char** envp) {
     startArgv = argv;
     startEnvp = envp;
     UArgs_InitArgs(); // bodies that run before this module's own already ask
+    if (UArgs_argc > 0) EnvSetExecName(UArgs_argv[0]);
 }
 
 void UArgs_InitArgs() {
