@@ -20,6 +20,14 @@ std::string contentsOf(const fs::path& path) {
     return text.str();
 }
 
+std::string outputOf(const std::string& command) {
+    std::string text(80, '\0');
+    std::FILE* pipe = popen(command.c_str(), "r");
+    text.resize(std::fread(text.data(), 1, text.size(), pipe));
+    pclose(pipe);
+    return text.substr(0, text.find_first_of(" \n"));
+}
+
 } // namespace
 
 TEST(FileUtils, AssertsDirectories) {
@@ -86,5 +94,53 @@ TEST(FileUtils, CopiesFiles) {
     EXPECT_EQ(FuError(), FuCode::WriteFailed);
     std::fclose(output);
     EXPECT_FALSE(FuCat(".", stdout));
+    EXPECT_EQ(FuError(), FuCode::ReadFailed);
+}
+
+TEST(FileUtils, SearchesLines) {
+    std::ofstream("file") << "one 1\ntwo\n\nthree 33\nfour 4";
+    std::string seen;
+    const auto note = [&](std::string_view line, std::size_t number, const RegMatches& matches) {
+        seen.append(std::to_string(number)).append("=");
+        seen.append(line.substr(matches[1].start, matches[1].end - matches[1].start)).append(" ");
+        return number < 3;
+    };
+    EXPECT_TRUE(FuGrepPat("file", " ([0-9]+)$", 0, 2, regExtended, regWholeLine, note));
+    EXPECT_EQ(seen, "0=1 3=33 ");
+    EXPECT_FALSE(FuGrepPat("file", "^five", 0, 0, regExtended, regWholeLine));
+
+    std::FILE* stream = std::fopen("file", "r");
+    const Owned<RegPattern> pattern = RegComp("^w", regExtended);
+    EXPECT_TRUE(FuGrep(stream, *pattern, 1, 0, regWholeLine)); // from the second character on
+    char next[9];
+    EXPECT_STREQ(std::fgets(next, sizeof next, stream), "\n"); // the line behind the one that matched
+    std::fclose(stream);
+
+    ErrorLevel level;
+    EXPECT_FALSE(FuGrepPat("file", "(", 0, 0, regExtended, regWholeLine));
+    EXPECT_EQ(FuError(), FuCode::BadPattern);
+    EXPECT_FALSE(FuGrepPat("missing", "x", 0, 0, regExtended, regWholeLine));
+    EXPECT_EQ(FuError(), FuCode::Unreadable);
+}
+
+TEST(FileUtils, DigestsAreThoseOfTheTools) {
+    std::string contents(1'000'003, '\0');
+    for (std::size_t i = 0; i < contents.size(); ++i) contents[i] = static_cast<char>(i * i >> 3);
+    std::ofstream("file", std::ios::binary) << contents;
+    std::string digest;
+    EXPECT_TRUE(FuMD5("file", digest));
+    EXPECT_EQ(digest, outputOf("md5sum file"));
+    EXPECT_TRUE(FuCRC32("file", digest));
+    EXPECT_EQ(digest, outputOf("cksum file"));
+    EXPECT_TRUE(FuSum("file", true, digest));
+    EXPECT_EQ(digest, outputOf("sum -r file"));
+    EXPECT_TRUE(FuSum("file", false, digest));
+    EXPECT_EQ(digest, outputOf("sum -s file"));
+
+    ErrorLevel level;
+    EXPECT_FALSE(FuCRC32("missing", digest));
+    EXPECT_EQ(digest, "");
+    EXPECT_EQ(FuError(), FuCode::Unreadable);
+    EXPECT_FALSE(FuCRC32(".", digest));
     EXPECT_EQ(FuError(), FuCode::ReadFailed);
 }

@@ -1,10 +1,12 @@
 #include "std/base/libbase/FileUtils.h"
 
+#include "std/base/libbase/Digests.h"
 #include "std/base/libbase/Env.h"
 #include "std/base/libbase/Msg.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <sys/stat.h>
 #include <tuple>
@@ -37,6 +39,19 @@ template <class Take> bool readBlocks(std::string_view path, FuCode notOpened, F
     const int error = std::ferror(file) ? errno : 0;
     std::fclose(file);
     return error == 0 ? taken : fail(readFailed, error, path);
+}
+
+template <class Digest> bool digestOf(std::string_view path, FuCode readFailed, Owned<Digest> digest,
+                                      void (*update)(Digest&, const void*, std::size_t),
+                                      void (*finish)(Owned<Digest>&, TextOut), TextOut text) {
+    const bool read =
+        readBlocks(path, FuCode::Unreadable, readFailed, [&](const char* bytes, std::size_t count) {
+            update(*digest, bytes, count);
+            return true;
+        });
+    text.set("");
+    if (read) finish(digest, text);
+    return read;
 }
 
 } // namespace
@@ -111,4 +126,46 @@ bool FuCp(std::string_view source, std::string_view target) {
     std::ignore = chown(to.c_str(), status.st_uid, status.st_gid);
     std::ignore = chmod(to.c_str(), status.st_mode & 07777);
     return true;
+}
+
+bool FuGrep(std::FILE* stream, const RegPattern& pattern, std::size_t offset, std::size_t count, int search,
+            const FuLine& onMatch) {
+    char* buffer = nullptr;
+    std::size_t room = 0;
+    bool found = false, going = true;
+    RegMatches matches;
+    for (std::size_t number = 0; going; ++number) {
+        const ssize_t length = getline(&buffer, &room, stream);
+        if (length < 0) break;
+        std::string_view line(buffer, static_cast<std::size_t>(length));
+        line.remove_suffix(line.ends_with('\n'));
+        if (!RegExec(pattern, line, offset, count, matches, search)) continue;
+        found = true;
+        going = onMatch && onMatch(line, number, matches);
+    }
+    std::free(buffer);
+    return found;
+}
+
+bool FuGrepPat(std::string_view path, std::string_view pattern, std::size_t offset, std::size_t count,
+               int syntax, int search, const FuLine& onMatch) {
+    const Owned<RegPattern> compiled = RegComp(pattern, syntax);
+    if (!compiled) return fail(FuCode::BadPattern, RegErrno(), pattern);
+    std::FILE* file = std::fopen(std::string(path).c_str(), "re");
+    if (!file) return fail(FuCode::Unreadable, errno, path);
+    const bool found = FuGrep(file, *compiled, offset, count, search, onMatch);
+    std::fclose(file);
+    return found;
+}
+
+bool FuMD5(std::string_view path, TextOut digest) {
+    return digestOf(path, FuCode::Unreadable, MD5Create(), MD5Update, MD5Final, digest);
+}
+
+bool FuCRC32(std::string_view path, TextOut digest) {
+    return digestOf(path, FuCode::ReadFailed, CRC32Create(), CRC32Update, CRC32Final, digest);
+}
+
+bool FuSum(std::string_view path, bool bsd, TextOut digest) {
+    return digestOf(path, FuCode::ReadFailed, SumCreate(bsd), SumUpdate, SumFinal, digest);
 }

@@ -4,10 +4,12 @@
 #pragma once
 
 #include "base/Text.h"
+#include "std/base/libbase/Reg.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <cstdio>
-#include <string>
+#include <functional>
 #include <string_view>
 
 enum class FuCode : std::uint32_t {
@@ -30,3 +32,16 @@ bool FuLookup(std::string_view variable, std::string_view defaultList, std::stri
 
 bool FuCat(std::string_view path, std::FILE* output);
 bool FuCp(std::string_view source, std::string_view target); // with mode and owner; links as links
+
+// Searches line by line from the stream's place on. Each line that matches is handed over with its number,
+// from 0, until the procedure answers FALSE; without one the search ends at the first. Did any line match?
+using FuLine = std::function<bool(std::string_view line, std::size_t number, const RegMatches& matches)>;
+bool FuGrep(std::FILE* stream, const RegPattern& pattern, std::size_t offset, std::size_t count, int search,
+            const FuLine& onMatch = {});
+bool FuGrepPat(std::string_view path, std::string_view pattern, std::size_t offset, std::size_t count,
+               int syntax, int search, const FuLine& onMatch = {});
+
+// Of a whole file; empty on failure.
+bool FuMD5(std::string_view path, TextOut digest);
+bool FuCRC32(std::string_view path, TextOut digest);
+bool FuSum(std::string_view path, bool bsd, TextOut digest);
