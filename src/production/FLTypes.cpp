@@ -117,7 +117,7 @@ bool FLTypes_EqualBrushParams(const FLBrushParams& a, const FLBrushParams& b) {
 }
 
 void FLTypes_InitLayerParams(FLLayerParams& params) {
-    params = {};
+    params = FLLayerParams();
 }
 
 bool FLTypes_EqualLayerParams(const FLLayerParams& a, const FLLayerParams& b) {

@@ -1,6 +1,6 @@
 #include "server/protocol/FVbase.h"
 
 void FVbase_InitEngravingParams(FVengravingParams& params) {
-    params = {};
+    params = FVengravingParams();
     FLNTF_SetDefaultParams(params.job, 0.0);
 }

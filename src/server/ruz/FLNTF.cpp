@@ -69,7 +69,7 @@ void FLNTF_SetDefaultAreaParams(FLNTFAreaParams& params) {
 }
 
 void FLNTF_InitAreaOptions(FLNTFAreaOptions& options) {
-    options = {};
+    options = FLNTFAreaOptions();
 }
 
 void FLNTF_InitRange(FLNTFRange& range) {

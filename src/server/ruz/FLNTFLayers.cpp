@@ -76,7 +76,7 @@ private:
         std::int32_t lastArea;
         bool firstLayer;
         bool mirror = false; // from the last area back to the first
-        FLNTFRange range;
+        FLNTFRange range{};
     };
 
     void copyPass(const Pass& pass, const FLLayerParams& layers, std::int32_t layer, bool extra) {

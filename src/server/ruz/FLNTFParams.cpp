@@ -55,7 +55,7 @@ void FLNTF_SetDefaultParams(FLNTFParams& params, double cylinderRadius) {
 }
 
 void FLNTF_EngraveToRUZParams(FLNTFParams& params, const FLEngraveParams& engrave, double cylinderRadius) {
-    params = {};
+    params = FLNTFParams();
     params.RotationSpeed = rotationSpeed(engrave, cylinderRadius);
     params.LaserIntensity = engrave.LaserIntensity;
     params.LaserLampCurrent = engrave.LaserLampCurrent;
