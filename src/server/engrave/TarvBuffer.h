@@ -39,8 +39,11 @@ void TarvBuffer_Destroy(Owned<TarvBuffer>& ring);
 // Rotations that the pass needs in front of and behind the data; together with one they are the ring.
 void TarvBuffer_GetAdditionalRevolutions(const TarvBuffer* ring, std::int32_t& before, std::int32_t& after);
 
-// Tracks count from 0 in the order of reading.
+// Tracks count from 0 in the order of reading. A line has all pixels of the drum.
 void TarvBuffer_Fill(TarvBuffer* ring, std::size_t track, BytesIn line);
-void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track, std::size_t length);
+void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track);
 void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring);
-bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone); // the reason is the box's
+
+// The front buffer stays until the next track is filled: a rotation can be handed over again. The reason of a
+// failure is the box's.
+bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone);

@@ -1,0 +1,236 @@
+#include "server/engrave/TarvBuffer.h"
+
+#include "server/board/TarvBox.h"
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVlog.h"
+#include "server/protocol/FVmessage.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <vector>
+
+namespace {
+
+constexpr std::size_t slots = TarvNumBeams; // bytes of a pixel
+
+// Where the line goes that is read as n-th of a rotation.
+struct Track {
+    std::int32_t slot = -1;
+    std::size_t buffer = 0; // rotations that it waits
+    std::size_t begin = 0;  // its first pixel; the drum's pixels: the first of the next rotation
+};
+
+// Beams side by side weaken each other's effect on the power they need.
+struct Compensation {
+    using Levels = std::array<std::uint8_t, 256>;
+    Levels singleFirst, singleSecond, bothFirst, bothSecond;
+    std::vector<std::size_t> pairs; // first slots of neighbours; none: nothing to do
+};
+
+} // namespace
+
+struct TarvBuffer {
+    std::size_t pixels = 0;
+    std::vector<std::vector<std::uint8_t>> buffers;
+    std::size_t front = 0;
+    bool handedOver = false; // the front one; it stays there for a repetition
+    bool helix = false;
+    std::int32_t revolutionsBefore = 0;
+    std::int32_t revolutionsAfter = 0;
+    std::array<Track, TarvNumBeams> tracks;
+    Compensation compensation;
+};
+
+namespace {
+
+Owned<FVmessage> Error(std::string_view text) {
+    return FVmessage_Create(FVmessageCategory::Error, "TarvBuffer", FVmessage_noNumber, text);
+}
+
+Compensation::Levels Scaled(double factor) {
+    Compensation::Levels levels;
+    for (std::size_t v = 0; v < levels.size(); ++v)
+        levels[v] = static_cast<std::uint8_t>(static_cast<double>(v) * factor + 0.5);
+    return levels;
+}
+
+void PrepareCompensation(Compensation& compensation, const TarvBufferParameters& parameters) {
+    double single1 = 1, single2 = 1, both1 = 1, both2 = 1;
+    if (parameters.beamCount < 2 || !parameters.bilevel ||
+        !FVconfiguration_GetMultiBeamIntensityCompensation(single1, single2, both1, both2))
+        return;
+    compensation.singleFirst = Scaled(single1);
+    compensation.singleSecond = Scaled(single2);
+    compensation.bothFirst = Scaled(both1);
+    compensation.bothSecond = Scaled(both2);
+    std::array<bool, slots> used = {};
+    for (std::size_t beam = 0; beam < parameters.beamCount; ++beam)
+        if (const std::int32_t slot = parameters.beamMapping[beam]; slot >= 0)
+            used[static_cast<std::size_t>(slot)] = true;
+    for (std::size_t slot = 0; slot < slots; slot += 2)
+        if (used[slot] && used[slot + 1]) compensation.pairs.push_back(slot);
+}
+
+Owned<FVmessage> ShiftTooLarge(double shift, std::size_t pixels) {
+    auto message = Error("TarvBuffer.Create(): circumference shift %s >= circumference pixel %s");
+    FVmessage_AddTextReal(message, 0, std::abs(shift));
+    FVmessage_AddTextCard(message, static_cast<std::uint32_t>(pixels));
+    return message;
+}
+
+// The first pixel of each beam. On a helix a line that begins before the zero of the drum begins in the
+// rotation before; the lines of the other beams then wait for the second buffer, too.
+bool PlaceBeams(TarvBuffer& ring, const TarvBufferParameters& parameters,
+                std::array<std::size_t, TarvNumBeams>& begins, Owned<FVmessage>& message) {
+    std::array<double, TarvNumBeams> shifts = {};
+    if (parameters.beamCount < 2 || !FVconfiguration_GetBeamShift(shifts)) shifts = {};
+    double smallest = 0, largest = 0;
+    const auto pixels = static_cast<double>(ring.pixels);
+    for (double& shift : shifts) {
+        shift = parameters.circumferenceOffset +
+                std::floor(shift / 10000 * parameters.circumferenceResolution + 0.5);
+        if (!(std::abs(shift) < pixels)) {
+            message = ShiftTooLarge(shift, ring.pixels);
+            return false;
+        }
+        smallest = std::min(smallest, shift);
+        largest = std::max(largest, shift);
+    }
+    double zero = 0; // of the drum, in pixels of the first buffer
+    if (ring.helix) {
+        if (largest > 0) {
+            for (double& shift : shifts) shift -= smallest;
+            largest -= smallest;
+            if (!(largest < pixels)) {
+                message = ShiftTooLarge(largest, ring.pixels);
+                return false;
+            }
+            ++ring.revolutionsAfter;
+        } else if (smallest < 0) {
+            ++ring.revolutionsBefore;
+            zero = pixels;
+        }
+    }
+    for (std::size_t beam = 0; beam < begins.size(); ++beam) {
+        double begin = shifts[beam] + zero;
+        if (begin < 0) begin += pixels;
+        begins[beam] = static_cast<std::size_t>(begin);
+    }
+    return true;
+}
+
+// Interleaved beams lie several tracks apart, so that the n-th line of a rotation is engraved by the beam
+// that comes to it in one of the next rotations.
+void InterleaveHead(std::span<Track> tracks, std::span<const Track> beams, std::size_t interleave) {
+    std::size_t track = 0, wait = interleave - 1;
+    for (const Track& beam : beams) {
+        tracks[track] = beam;
+        tracks[track].buffer = wait;
+        for (track += interleave; track >= beams.size(); track -= beams.size()) --wait;
+    }
+}
+
+bool PlaceTracks(TarvBuffer& ring, const TarvBufferParameters& parameters, Owned<FVmessage>& message) {
+    std::array<std::size_t, TarvNumBeams> begins;
+    if (!PlaceBeams(ring, parameters, begins, message)) return false;
+    std::array<Track, TarvNumBeams> beams;
+    for (std::size_t beam = 0; beam < parameters.beamCount; ++beam)
+        beams[beam] = {parameters.beamMapping[beam], 0, begins[beam]};
+    ring.tracks = beams;
+    if (parameters.interleave < 2) return true;
+    const std::size_t heads = parameters.twinHeadMode ? 2 : 1, count = parameters.beamCount / heads;
+    for (std::size_t first = 0; first < heads * count; first += count)
+        InterleaveHead(std::span(ring.tracks).subspan(first, count), std::span(beams).subspan(first, count),
+                       parameters.interleave);
+    return true;
+}
+
+// A track's pixels in the ring: `write` gets the address of its byte in the first pixel of a stretch, where
+// the stretch begins in the line, and its length.
+template <class Write> void WriteTrack(TarvBuffer& ring, std::size_t track, Write write) {
+    const Track& to = ring.tracks[track];
+    if (to.slot < 0) {
+        FVlog_LogMessage(FVlog_log,
+                         FVmessage_With(Error("Internal error: negative beam index for track index %s"),
+                                        static_cast<std::uint32_t>(track)));
+        return;
+    }
+    if (ring.handedOver) {
+        ring.front = (ring.front + 1) % ring.buffers.size();
+        ring.handedOver = false;
+    }
+    const auto slot = static_cast<std::size_t>(to.slot);
+    const std::size_t first = (ring.front + to.buffer) % ring.buffers.size();
+    const std::size_t second = ring.helix ? (first + 1) % ring.buffers.size() : first;
+    const std::size_t rest = ring.pixels - to.begin;
+    if (rest > 0) write(&ring.buffers[first][to.begin * slots + slot], 0, rest);
+    if (to.begin > 0) write(&ring.buffers[second][slot], rest, to.begin);
+}
+
+} // namespace
+
+void Free(TarvBuffer* ring) noexcept {
+    FreeRecord(ring);
+}
+
+Owned<TarvBuffer> TarvBuffer_Create(const TarvBufferParameters& parameters, Owned<FVmessage>& message) {
+    message = nullptr;
+    if (parameters.size == 0) {
+        message = Error("TarvBuffer.Create(): size = 0");
+        return nullptr;
+    }
+    auto ring = MakeOwned<TarvBuffer>();
+    ring->pixels = parameters.size / slots;
+    ring->helix = parameters.helix;
+    ring->revolutionsAfter =
+        parameters.interleave < 2 ? 0 : static_cast<std::int32_t>(parameters.interleave - 1);
+    PrepareCompensation(ring->compensation, parameters);
+    if (!PlaceTracks(*ring, parameters, message)) return nullptr;
+    ring->buffers.assign(static_cast<std::size_t>(ring->revolutionsBefore + ring->revolutionsAfter + 1),
+                         std::vector<std::uint8_t>(parameters.size));
+    return ring;
+}
+
+void TarvBuffer_Destroy(Owned<TarvBuffer>& ring) {
+    ring = nullptr;
+}
+
+void TarvBuffer_GetAdditionalRevolutions(const TarvBuffer* ring, std::int32_t& before, std::int32_t& after) {
+    before = ring ? ring->revolutionsBefore : 0;
+    after = ring ? ring->revolutionsAfter : 0;
+}
+
+void TarvBuffer_Fill(TarvBuffer* ring, std::size_t track, BytesIn line) {
+    if (!ring || line.size() != ring->pixels) return;
+    const auto* pixels = reinterpret_cast<const std::uint8_t*>(line.data());
+    WriteTrack(*ring, track, [pixels](std::uint8_t* to, std::size_t from, std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) to[i * slots] = pixels[from + i];
+    });
+}
+
+void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track) {
+    if (!ring) return;
+    WriteTrack(*ring, track, [](std::uint8_t* to, std::size_t, std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) to[i * slots] = 0;
+    });
+}
+
+void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring) {
+    if (!ring) return;
+    const Compensation& levels = ring->compensation;
+    for (const std::size_t slot : levels.pairs) {
+        std::uint8_t* pair = &ring->buffers[ring->front][slot];
+        for (std::size_t i = 0; i < ring->pixels; ++i, pair += slots) {
+            const std::uint8_t first = pair[0], second = pair[1];
+            pair[0] = (second ? levels.bothFirst : levels.singleFirst)[first];
+            pair[1] = (first ? levels.bothSecond : levels.singleSecond)[second];
+        }
+    }
+}
+
+bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone) {
+    if (!ring) return false;
+    ring->handedOver = true;
+    return TarvBox_FillNextBuffer(box, ring->buffers[ring->front], blockDone);
+}

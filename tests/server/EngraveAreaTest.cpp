@@ -1,0 +1,180 @@
+// Whole jobs on the emulated board: what its drum received is compared with what the job wants there, which
+// an independent program computes (area_jobs.py).
+
+#include "server/engrave/TarvEngraveArea.h"
+
+#include "EmulatedBoard.h"
+#include "base/Messages.h"
+#include "base/Utility.h"
+#include "containers/InputStream.h"
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVlog.h"
+#include "server/protocol/FVmessage.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <string>
+
+namespace {
+
+std::string Output(const std::string& arguments) {
+    const std::string command = "PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
+                                "/tests/server/area_jobs.py " +
+                                arguments + " 2>&1";
+    std::FILE* pipe = popen(command.c_str(), "r");
+    std::string text;
+    for (int c; (c = std::fgetc(pipe)) != EOF;) text += static_cast<char>(c);
+    return pclose(pipe) == 0 ? text : "failed: " + text;
+}
+
+std::string TextOf(const FVmessage* message) {
+    std::string text;
+    FVmessage_GetText(message, false, text);
+    return text;
+}
+
+// The machine as the job wants it.
+void Configure() {
+    FVconfiguration& config = FVconfiguration_config;
+    const std::map<std::string, double*> fields{
+        {"beamDistance", &config.beamDistance},
+        {"beamShift", config.beamShift},
+        {"shiftedTrackRepeatOffset", &config.shiftedTrackRepeatOffset},
+    };
+    std::ifstream file("machine.txt");
+    for (std::string line, name; std::getline(file, line);) {
+        std::istringstream values(line);
+        values >> name;
+        double* field = fields.at(name);
+        while (values >> *field) ++field;
+    }
+}
+
+// The job as files, or as a sender sends it.
+struct Job {
+    explicit Job(TarvJobSource from) : source(from) {
+        const ErrorLevel level;
+        if (source == TarvJobSource::Online) {
+            connection = BFileIO_Open("job.stream", FileAccessMode::Read);
+            const auto stream = Stream(connection);
+            ruz = FLNTF_OpenFromStream(stream);
+        } else {
+            ruz = FLNTF_Open("job.ruz", FLNTFAccess::Read);
+        }
+        cache = TarvQGFcache_Create(ruz, source, OpenQgf, this);
+    }
+    ~Job() { BFileIO_Close(connection); }
+    Job(const Job&) = delete;
+    Job& operator=(const Job&) = delete;
+
+    static Owned<InputStream> Stream(BFileIO file) {
+        return InputStream_CreateFromFile(file, StreamFile::StaysOpen);
+    }
+    static Owned<InputStream> OpenQgf(std::int32_t number, void* context, Owned<FVmessage>&) {
+        const auto& job = *static_cast<Job*>(context);
+        if (job.source == TarvJobSource::Online) return Stream(job.connection);
+        std::string name;
+        FLNTF_GetQGFFilename(job.ruz, number, name);
+        return InputStream_CreateFromFile(BFileIO_Open(name, FileAccessMode::Read), StreamFile::IsClosed);
+    }
+
+    const TarvJobSource source;
+    BFileIO connection;
+    Owned<FLNTFHandle> ruz;
+    Owned<TarvQGFcache> cache;
+};
+
+class Areas : public testing::TestWithParam<const char*> {
+protected:
+    void SetUp() override {
+        TarvBox_Body();
+        FVlog_log = log_ = FVlog_Create();
+        setenv("EMULATED_BOARD_SPEED", "5000", 1);
+        setenv("EMULATED_BOARD_PATIENT", "1", 1);
+        setenv("EMULATED_BOARD_RECORD", "board.record", 1);
+        emulated_board_restart();
+        Owned<FVmessage> message;
+        box_ = TarvBox_Open(false, "", "", message);
+        ASSERT_TRUE(box_) << TextOf(message);
+        TarvBox_SetAxialOffset(box_, FVconfiguration_config.advanceOriginOffset);
+    }
+
+    std::string BoxError() const { return TextOf(TarvBox_GetLastError(box_)); }
+
+    // One pass over an area, as the job drives it.
+    void Engrave(TarvEngraveArea* area, const FLNTFParams& job) {
+        TarvEngraveParameters parameters;
+        TarvEngraveArea_GetTarvEngraveParameter(area, parameters);
+        ASSERT_TRUE(TarvBox_PrepareEngraving(box_, parameters)) << BoxError();
+        Owned<FVmessage> message;
+        const Owned<TarvBuffer> ring = TarvEngraveArea_CreateBuffer(area, job, box_, message);
+        ASSERT_TRUE(ring) << TextOf(message);
+        ASSERT_TRUE(TarvBox_SkipToEngravingPosition(box_, TarvEngraveArea_AxialPosition(area))) << BoxError();
+        ASSERT_TRUE(TarvBox_StartEngraving(box_)) << BoxError();
+        std::int32_t tracks = 0, repeats = 0;
+        while (!TarvEngraveArea_IsFinished(area, tracks, repeats)) {
+            if (TarvBox_GetFreeBuffers(box_) == 0) continue;
+            ASSERT_TRUE(TarvEngraveArea_FillTarvBoxBuffer(box_, area, ring, tracks, repeats, message))
+                << TextOf(message);
+        }
+        EXPECT_EQ(tracks, TarvEngraveArea_AxialPixel(area));
+        TarvBox_SignalEndOfDownloads(box_);
+        while (!TarvBox_AllBuffersPlotted(box_)) Utility_Delay(1);
+        std::uint32_t skipped = 0;
+        const std::int32_t pending = TarvEngraveArea_BufferedSkips(area);
+        TarvEngraveArea_LogSkips(area, 0, true, skipped);
+        EXPECT_EQ(skipped, static_cast<std::uint32_t>(pending));
+        jumped_ += pending;
+    }
+
+    void Engrave(Job& job) {
+        ASSERT_TRUE(job.ruz);
+        FLNTFParams params;
+        FLNTF_GetParams(job.ruz, params);
+        const std::int32_t passes = TarvQGFcache_RepeatCount(params);
+        for (std::int32_t index = 0; index < FLNTF_AreaCount(job.ruz); ++index)
+            for (std::int32_t pass = 0; pass < passes; ++pass) {
+                Owned<FVmessage> message;
+                auto area = TarvEngraveArea_Create(job.ruz, job.cache, index, pass, passes, message);
+                ASSERT_TRUE(area) << TextOf(message);
+                if (TarvEngraveArea_IsSkippable(area)) {
+                    ASSERT_TRUE(TarvEngraveArea_SkipAll(area, message)) << TextOf(message);
+                } else {
+                    ASSERT_NO_FATAL_FAILURE(Engrave(area, params));
+                }
+            }
+    }
+
+    Owned<FVlog> log_;
+    Owned<TarvBox> box_;
+    std::int32_t jumped_ = 0; // tracks
+};
+
+TEST_P(Areas, LeaveOnTheDrumWhatTheJobWants) {
+    ASSERT_EQ(Output(std::string("make ") + GetParam()), "");
+    Configure();
+    for (const TarvJobSource source : {TarvJobSource::File, TarvJobSource::Online}) {
+        std::filesystem::remove("board.record");
+        emulated_board_restart();
+        Owned<FVmessage> message;
+        TarvBox_Close(box_, false);
+        box_ = TarvBox_Open(false, "", "", message);
+        TarvBox_SetAxialOffset(box_, FVconfiguration_config.advanceOriginOffset);
+        {
+            Job job(source);
+            ASSERT_NO_FATAL_FAILURE(Engrave(job));
+        }
+        EXPECT_EQ(Output("check board.record"), "") << (source == TarvJobSource::File ? "file" : "online");
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Engrave, Areas,
+                         testing::Values("OneBeam", "OneBeamInverse", "OneBeamBlocks", "OneBeamWithoutJumps",
+                                         "ThreeBeams", "ThreeInterleavedBeams"),
+                         [](const auto& test) { return test.param; });
+
+} // namespace
