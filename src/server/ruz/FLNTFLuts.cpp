@@ -2,6 +2,7 @@
 
 #include "base/Messages.h"
 #include "base/SPrintf.h"
+#include "colour/SImgGrad.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +16,11 @@ namespace {
 // Output level for each grey level.
 using Gradation = std::array<std::uint8_t, 256>;
 
-std::optional<Gradation> loadGradation(std::string_view) {
-    return std::nullopt;
+std::optional<Gradation> loadGradation(std::string_view name) {
+    SImgGradLUTs tables = {};
+    SImgGrad_GetGrdLUTs(SImgGrad_Load(name), tables);
+    if (!tables[0].inUse) return std::nullopt; // no such file, or one without a curve for the first channel
+    return tables[0].levels;
 }
 
 std::int32_t rounded(double value) {

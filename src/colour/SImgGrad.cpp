@@ -1,0 +1,146 @@
+#include "colour/SImgGrad.h"
+
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "base/OutIn.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+struct SImgGrad {
+    std::string name{};
+    bool flag = false;
+    std::array<Owned<SRGrada>, 128> curves{};
+};
+
+namespace {
+
+constexpr std::int32_t magic = 57313203;
+constexpr std::int32_t version = 2;
+
+// The tone in per cent, whichever end comes first.
+bool isPerCent(double from, double to) {
+    const auto between = [=](double a, double b) {
+        return std::abs(from - a) <= 1e-6 && std::abs(to - b) <= 1e-6;
+    };
+    return between(0, 100) || between(100, 0);
+}
+
+void fillTable(const SRGrada* curve, SImgGradLUT& table) {
+    constexpr double levels = 255.99999;
+    std::string name;
+    SRGradaRanges r;
+    SRGrada_Inquire(curve, name, r);
+    table.inUse = r.y0 != r.y1;
+    if (!table.inUse) return;
+    const bool xPerCent = isPerCent(r.x0, r.x1), yPerCent = isPerCent(r.y0, r.y1);
+    for (int level = 0; level < 256; ++level) {
+        double x = xPerCent ? (255 - level) * 100.0 / 255 : r.x0 + (r.x1 - r.x0) * level / 255;
+        double y = r.y0;
+        SRGrada_Normalize(curve, x, y);
+        y = SRGrada_Value(curve, x);
+        SRGrada_Transform(curve, x, y);
+        const double result = yPerCent ? (100 - y) * levels / 100 : (y - r.y0) * levels / (r.y1 - r.y0);
+        table.levels[static_cast<std::size_t>(level)] =
+            static_cast<std::uint8_t>(std::clamp(result, 0.0, 255.0));
+    }
+}
+
+Owned<SImgGrad> read(FileIO file, std::string_view name) {
+    std::int32_t number = 0, flag = 0;
+    if (!OutIn_ReadInt(file, number) || number != magic) return nullptr;
+    OutIn_ReadLn(file);
+    if (!OutIn_ReadInt(file, number) || number > version) return nullptr;
+    OutIn_ReadLn(file);
+    if (number == version) {
+        if (!OutIn_ReadInt(file, flag)) return nullptr;
+        OutIn_ReadLn(file);
+    }
+    auto gradation = SImgGrad_Create(name, flag > 0);
+    for (Owned<SRGrada>& curve : gradation->curves) curve = SRGrada_Load(file);
+    return gradation;
+}
+
+} // namespace
+
+void Free(SImgGrad* gradation) noexcept {
+    FreeRecord(gradation);
+}
+
+Owned<SImgGrad> SImgGrad_Create(std::string_view name, bool flag) {
+    auto gradation = MakeOwned<SImgGrad>();
+    gradation->name = UpToNul(name);
+    gradation->flag = flag;
+    return gradation;
+}
+
+Owned<SImgGrad> SImgGrad_Load(std::string_view name) {
+    const ErrorLevel level;
+    const FileIO_Guard file(FileIO_Open(name, FileAccessMode::Read));
+    return file ? read(file, name) : nullptr;
+}
+
+bool SImgGrad_Save(const SImgGrad* gradation) {
+    if (!gradation) return false;
+    const ErrorLevel level;
+    const std::string temporary = gradation->name + ".tmp"; // the old file stays until the new one is whole
+    FileIO file = FileIO_Create(temporary, FileAccessMode::Write);
+    if (!file) return false;
+    bool written = OutIn_WriteIntLn(file, magic, 0) && OutIn_WriteIntLn(file, version, 0) &&
+                   OutIn_WriteIntLn(file, gradation->flag, 0);
+    for (const Owned<SRGrada>& curve : gradation->curves) {
+        if (!curve) break;
+        written = written && OutIn_WriteLn(file) && SRGrada_Save(curve, file);
+    }
+    FileIO_Close(file);
+    written = written && FileIO_ioError == ioNone;
+    if (written) {
+        DirAcces_AtomicRename(temporary, gradation->name);
+        written = DirAcces_dirError == dirNone;
+    }
+    if (written) {
+        DirAcces_ChMod(gradation->name, 0666);
+    } else {
+        DirAcces_RemoveFile(temporary);
+    }
+    return written;
+}
+
+void SImgGrad_Destroy(Owned<SImgGrad>& gradation) {
+    gradation = nullptr;
+}
+
+void SImgGrad_SetFilename(SImgGrad* gradation, std::string_view name) {
+    if (gradation) gradation->name = UpToNul(name);
+}
+
+SRGrada* SImgGrad_Ref(const SImgGrad* gradation, std::size_t channel) {
+    return gradation && channel < gradation->curves.size() ? gradation->curves[channel].get() : nullptr;
+}
+
+void SImgGrad_SetRef(SImgGrad* gradation, std::size_t channel, Owned<SRGrada> curve) {
+    if (gradation && channel < gradation->curves.size()) gradation->curves[channel] = std::move(curve);
+}
+
+void SImgGrad_GetGrdLUTs(const SImgGrad* gradation, SImgGradLUTs& tables) {
+    if (!gradation) return;
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        tables[i].inUse = false;
+        if (gradation->curves[i]) fillTable(gradation->curves[i], tables[i]);
+    }
+}
+
+void SImgGrad_FilterScan(SScan* scan, const SImgGradLUTs& tables) {
+    if (!scan) return;
+    for (std::int32_t i = 0; i < scan->channelCount; ++i) {
+        const auto channel = static_cast<std::size_t>(i);
+        SImgGrad_FilterSingleChan({scan->channels[channel], scan->length}, channel, tables);
+    }
+}
+
+void SImgGrad_FilterSingleChan(BytesOut pixels, std::size_t channel, const SImgGradLUTs& tables) {
+    if (channel >= tables.size() || !tables[channel].inUse) return;
+    const auto& levels = tables[channel].levels;
+    for (std::byte& pixel : pixels) pixel = std::byte{levels[std::to_integer<std::size_t>(pixel)]};
+}

@@ -1,0 +1,369 @@
+#include "colour/SRGrada.h"
+
+#include "base/OutIn.h"
+#include "base/SPrintf.h"
+#include "base/StringOp.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
+
+using Points = std::vector<SRGradaPoint>;
+
+struct SRGrada {
+    Text<256> name{};
+    SRGradaRanges ranges{};
+    Points points{{0, 0, SRGradaProtection::X}, {1, 1, SRGradaProtection::X}};
+    std::size_t current = npos;
+    std::size_t cursor = npos;
+    double nearness = 0.0001;
+    bool clipsY = false; // there are points that the curve may not leave
+};
+
+namespace {
+
+constexpr std::string_view blockName = "GRADATION";
+constexpr std::string_view protections = "NXY";
+
+double unit(double value) {
+    return std::clamp(value, 0.0, 1.0);
+}
+
+double clampBetween(double value, double a, double b) {
+    return std::clamp(value, std::min(a, b), std::max(a, b));
+}
+
+double fraction(double value, double from, double to) {
+    return from == to ? 0.0 : (clampBetween(value, from, to) - from) / (to - from);
+}
+
+bool isFixed(const SRGradaPoint& point) {
+    return point.protection == SRGradaProtection::Y;
+}
+
+// The point where the segment around x ends.
+std::size_t segmentEnd(const SRGrada& curve, double x) {
+    std::size_t end = 0;
+    while (end + 1 < curve.points.size() && x - curve.points[end].x > curve.nearness) ++end;
+    return end;
+}
+
+// The nearest fixed points before a place and from it on.
+std::size_t fixedBefore(const Points& points, std::size_t place) {
+    while (place-- > 0)
+        if (isFixed(points[place])) return place;
+    return npos;
+}
+std::size_t fixedFrom(const Points& points, std::size_t place) {
+    for (; place < points.size(); ++place)
+        if (isFixed(points[place])) return place;
+    return npos;
+}
+
+double clippedY(const SRGrada& curve, double x, double y) {
+    if (!curve.clipsY) return y;
+    const std::size_t end = segmentEnd(curve, x);
+    const std::size_t left = fixedBefore(curve.points, end), right = fixedFrom(curve.points, end);
+    if (left == npos || right == npos) return y;
+    return clampBetween(y, curve.points[left].y, curve.points[right].y);
+}
+
+// Points move, but the references of the editor and of the iteration stay on theirs.
+void insertPoint(SRGrada& curve, std::size_t place, const SRGradaPoint& point) {
+    curve.points.insert(curve.points.begin() + static_cast<std::ptrdiff_t>(place), point);
+    if (curve.cursor != npos && curve.cursor >= place) ++curve.cursor;
+    curve.current = place;
+}
+
+void erasePoint(SRGrada& curve, std::size_t place) {
+    curve.points.erase(curve.points.begin() + static_cast<std::ptrdiff_t>(place));
+    if (curve.cursor != npos && curve.cursor >= place && curve.cursor > 0) --curve.cursor;
+}
+
+// What lies between two fixed points stays within their y values.
+void confine(Points& points, std::size_t left, std::size_t right) {
+    if (left == npos || right == npos) return;
+    for (std::size_t i = left + 1; i < right; ++i)
+        points[i].y = clampBetween(points[i].y, points[left].y, points[right].y);
+}
+
+bool goTo(SRGrada* curve, std::size_t place, SRGradaPoint& point) {
+    if (!curve || place >= curve->points.size()) return false;
+    curve->cursor = place;
+    point = curve->points[place];
+    return true;
+}
+
+// Catmull-Rom tangents, corrected for unequal distances of the points.
+double splineValue(const Points& points, std::size_t start, double x) {
+    const SRGradaPoint &p = points[start], &n = points[start + 1];
+    const double h1 = n.x - p.x, d1 = n.y - p.y;
+    if (h1 <= 0) return p.y; // an inverted flat part
+    double h0 = h1, d0 = d1, h2 = h1, d2 = d1;
+    if (start > 0) {
+        h0 = p.x - points[start - 1].x;
+        d0 = p.y - points[start - 1].y;
+    }
+    if (start + 2 < points.size()) {
+        h2 = points[start + 2].x - n.x;
+        d2 = points[start + 2].y - n.y;
+    }
+    const double t0 = 2 * h1 / (h0 + h1) * (d0 + d1) / 2;
+    const double t1 = 2 * h1 / (h1 + h2) * (d1 + d2) / 2;
+    const double u = (x - p.x) / h1, u2 = u * u, u3 = u2 * u;
+    const double a = 3 * u2 - 2 * u3;
+    return (1 - a) * p.y + a * n.y + (u3 - 2 * u2 + u) * t0 + (u3 - u2) * t1;
+}
+
+bool readPoint(FileIO file, SRGrada& curve) {
+    SRGradaPoint point;
+    std::string rest;
+    if (!OutIn_ReadReal(file, point.x) || !OutIn_ReadReal(file, point.y)) return false;
+    OutIn_ReadString(file, rest);
+    rest.erase(0, rest.find_first_not_of(' '));
+    const std::size_t letter = rest.empty() ? 0 : protections.find(StringOp_Upper(rest[0]));
+    if (letter != npos) point.protection = static_cast<SRGradaProtection>(letter);
+    SRGrada_NewPoint(&curve, point.protection, true, point.x, point.y);
+    return true;
+}
+
+} // namespace
+
+void Free(SRGrada* curve) noexcept {
+    FreeRecord(curve);
+}
+
+Owned<SRGrada> SRGrada_Create(std::string_view name, const SRGradaRanges& ranges) {
+    const double width = std::abs(ranges.x0 - ranges.x1);
+    if (!(width >= 0.0001) || !std::isfinite(width) || !std::isfinite(ranges.y0 - ranges.y1)) return nullptr;
+    auto curve = MakeOwned<SRGrada>();
+    SRGrada_Change(curve, name, ranges);
+    return curve;
+}
+
+Owned<SRGrada> SRGrada_Copy(const SRGrada* curve, std::string_view name) {
+    if (!curve) return nullptr;
+    auto copy = MakeOwned<SRGrada>(*curve);
+    copy->cursor = npos;
+    if (!UpToNul(name).empty()) copy->name.set(name);
+    return copy;
+}
+
+void SRGrada_Destroy(Owned<SRGrada>& curve) {
+    curve = nullptr;
+}
+
+void SRGrada_Change(SRGrada* curve, std::string_view name, const SRGradaRanges& ranges) {
+    if (!curve) return;
+    curve->name.set(name);
+    curve->ranges = ranges;
+}
+
+void SRGrada_Inquire(const SRGrada* curve, TextOut name, SRGradaRanges& ranges) {
+    name.set(curve ? curve->name.view() : "");
+    ranges = curve ? curve->ranges : SRGradaRanges{};
+}
+
+void SRGrada_SetPtEps(SRGrada& curve, double distance) {
+    curve.nearness = distance;
+}
+
+double SRGrada_GetPtEps(const SRGrada& curve) {
+    return curve.nearness;
+}
+
+void SRGrada_Normalize(const SRGrada* curve, double& x, double& y) {
+    x = curve ? fraction(x, curve->ranges.x0, curve->ranges.x1) : 0.0;
+    y = curve ? fraction(y, curve->ranges.y0, curve->ranges.y1) : 0.0;
+}
+
+void SRGrada_Transform(const SRGrada* curve, double& x, double& y) {
+    if (!curve) return;
+    const SRGradaRanges& ranges = curve->ranges;
+    x = (ranges.x1 - ranges.x0) * unit(x) + ranges.x0;
+    y = (ranges.y1 - ranges.y0) * unit(y) + ranges.y0;
+}
+
+double SRGrada_Value(const SRGrada* curve, double x) {
+    if (!curve) return 0.0;
+    x = unit(x);
+    const Points& points = curve->points;
+    std::size_t start = 0;
+    while (start + 1 < points.size() && x - points[start + 1].x > curve->nearness) ++start;
+    if (start + 1 >= points.size()) return 0.0;
+    return clippedY(*curve, x, unit(splineValue(points, start, x)));
+}
+
+bool SRGrada_InvValue(const SRGrada* curve, double& x, double y) {
+    Owned<SRGrada> inverse = SRGrada_Copy(curve, "");
+    double first = 0, last = 0;
+    if (!SRGrada_Invert(inverse, first, last) || !(first <= y && y <= last)) return false;
+    x = SRGrada_Value(inverse, y);
+    return true;
+}
+
+bool SRGrada_Invert(SRGrada* curve, double& firstY, double& lastY) {
+    if (!curve) return false;
+    Points& points = curve->points;
+    for (std::size_t i = 1; i < points.size(); ++i)
+        if (points[i - 1].x > points[i].x || points[i - 1].y > points[i].y) return false;
+    firstY = points.front().y;
+    lastY = points.back().y;
+    for (SRGradaPoint& point : points) std::swap(point.x, point.y);
+    return true;
+}
+
+bool SRGrada_IsNeutral(const SRGrada* curve) {
+    const auto at = [](const SRGradaPoint& point, double place) {
+        return std::abs(point.x - place) < 1e-9 && std::abs(point.y - place) < 1e-9;
+    };
+    return !curve ||
+           (curve->points.size() == 2 && at(curve->points.front(), 0) && at(curve->points.back(), 1));
+}
+
+bool SRGrada_IsFunction(const SRGrada* curve) {
+    if (!curve) return false;
+    const Points& points = curve->points;
+    for (std::size_t i = 1; i + 1 < points.size(); ++i) {
+        const double before = points[i].y - points[i - 1].y, after = points[i].y - points[i + 1].y;
+        if (std::min(before, after) > curve->nearness || std::max(before, after) < -curve->nearness)
+            return false;
+    }
+    return true;
+}
+
+void SRGrada_NewPoint(SRGrada* curve, SRGradaProtection protection, bool clip, double x, double y) {
+    if (!curve || (!clip && (unit(x) != x || unit(y) != y))) return;
+    x = unit(x);
+    y = clippedY(*curve, x, unit(y));
+    Points& points = curve->points;
+    const std::size_t place = segmentEnd(*curve, x);
+    if (std::abs(x - points[place].x) <= curve->nearness) {
+        SRGradaPoint& point = points[place];
+        if (isFixed(point)) return;
+        point.y = y;
+        if (point.protection == SRGradaProtection::None || protection == SRGradaProtection::Y)
+            point.protection = protection;
+        curve->current = place;
+    } else {
+        insertPoint(*curve, place, {x, y, protection});
+    }
+    if (!isFixed(points[place])) return;
+    curve->clipsY = true;
+    confine(points, place, fixedFrom(points, place + 1));
+    confine(points, fixedBefore(points, place), place);
+}
+
+bool SRGrada_SelectPoint(SRGrada* curve, double x, double y, double distance) {
+    if (!curve) return false;
+    x = unit(x);
+    std::size_t nearest = npos;
+    double best = 999999.9;
+    for (std::size_t i = 0; i < curve->points.size(); ++i) {
+        const double away = std::hypot(curve->points[i].x - x, curve->points[i].y - y);
+        if (away >= best) continue;
+        best = away;
+        nearest = i;
+    }
+    if (nearest == npos || best > std::abs(distance)) return false;
+    curve->current = nearest;
+    return true;
+}
+
+void SRGrada_ChangePoint(SRGrada* curve, double x, double y) {
+    if (!curve || curve->current == npos) return;
+    const std::size_t old = curve->current;
+    SRGradaPoint point = curve->points[old];
+    if (isFixed(point)) return;
+    x = unit(x);
+    point.y = clippedY(*curve, x, unit(y));
+    if (point.protection == SRGradaProtection::X) {
+        curve->points[old].y = point.y;
+        return;
+    }
+    const bool followed = curve->cursor == old;
+    erasePoint(*curve, old);
+    std::size_t place = segmentEnd(*curve, x);
+    const auto isNear = [&](std::size_t i) { return std::abs(x - curve->points[i].x) <= curve->nearness; };
+    if (place > 0 && !isNear(place) && !isNear(place - 1)) {
+        point.x = x;
+    } else {
+        place = old;
+    }
+    insertPoint(*curve, place, point);
+    if (followed) curve->cursor = place;
+}
+
+void SRGrada_DestroyPoint(SRGrada* curve) {
+    if (!curve || curve->current == npos) return;
+    const std::size_t place = curve->current;
+    if (place == 0 || place + 1 >= curve->points.size() ||
+        curve->points[place].protection != SRGradaProtection::None)
+        return;
+    erasePoint(*curve, place);
+    curve->current = place + 1 == curve->points.size() ? place - 1 : place; // never the last one
+}
+
+void SRGrada_RemoveXYprotectedPoints(SRGrada* curve) {
+    if (!curve) return;
+    for (SRGradaPoint& point : curve->points)
+        if (isFixed(point)) point.protection = SRGradaProtection::None;
+    curve->points.front().protection = curve->points.back().protection = SRGradaProtection::X;
+    curve->clipsY = false;
+}
+
+std::size_t SRGrada_NPoints(const SRGrada* curve) {
+    return curve ? curve->points.size() : 0;
+}
+
+void SRGrada_FirstPoint(SRGrada* curve, SRGradaPoint& point) {
+    if (!goTo(curve, 0, point)) point = {};
+}
+
+bool SRGrada_NextPoint(SRGrada* curve, SRGradaPoint& point) {
+    return curve && curve->cursor != npos && goTo(curve, curve->cursor + 1, point);
+}
+
+bool SRGrada_PrevPoint(SRGrada* curve, SRGradaPoint& point) {
+    return curve && curve->cursor != npos && goTo(curve, curve->cursor - 1, point);
+}
+
+bool SRGrada_CurrPoint(SRGrada* curve, SRGradaPoint& point) {
+    return curve && goTo(curve, curve->current, point);
+}
+
+bool SRGrada_Save(const SRGrada* curve, FileIO file) {
+    if (!curve || !file) return false;
+    const SRGradaRanges& r = curve->ranges;
+    std::string text = SPrintf_Format("%s\n%s\n%.7f %.7f %.7f %.7f\n%d\n", blockName, curve->name, r.x0, r.x1,
+                                      r.y0, r.y1, curve->points.size());
+    for (const SRGradaPoint& point : curve->points)
+        text += SPrintf_Format("%.7f %.7f %c\n", point.x, point.y,
+                               protections[static_cast<std::size_t>(point.protection)]);
+    return OutIn_WriteString(file, text);
+}
+
+Owned<SRGrada> SRGrada_Load(FileIO file) {
+    Text<255> line;
+    do {
+        const bool whole = OutIn_ReadString(file, line);
+        StringOp_LRStrip(line);
+        if (line.empty() && !whole) return nullptr;
+    } while (line.empty());
+    if (line != blockName) return nullptr;
+
+    Text<256> name;
+    SRGradaRanges ranges;
+    std::int32_t count = 0;
+    if (!OutIn_ReadString(file, name) || !OutIn_ReadReal(file, ranges.x0) ||
+        !OutIn_ReadReal(file, ranges.x1) || !OutIn_ReadReal(file, ranges.y0) ||
+        !OutIn_ReadReal(file, ranges.y1) || !OutIn_ReadLn(file) || !OutIn_ReadInt(file, count) || count < 0)
+        return nullptr;
+    OutIn_ReadLn(file);
+    Owned<SRGrada> curve = SRGrada_Create(name, ranges);
+    for (; curve && count > 0; --count)
+        if (!readPoint(file, *curve)) return nullptr;
+    return curve;
+}
