@@ -42,7 +42,7 @@ def expand(job):
 
     for layer in range(1, count + 1):
         if header.FirstLayer <= layer <= header.LastLayer:
-            focus = -(layer - 1) * header.LayerFocusAdjust
+            focus = 0.0 - (layer - 1) * header.LayerFocusAdjust
             add(layer, layerNumber=layer, focusOffset=focus)
             if header.LayerInterruptAfter < 1:
                 copies[-1].interruptMode = 0
@@ -51,7 +51,7 @@ def expand(job):
                 copies[-1].returnFocusOnInterrupt = header.LayerReturnFocus
             if header.ExtraPassInterval > 0 and layer % header.ExtraPassInterval == 0:
                 backwards ^= header.AlternateDirection
-                add(layer, layerNumber=0, focusOffset=header.ExtraPassFocusOffset + focus)
+                add(layer, layerNumber=0, focusOffset=header.ExtraPassFocusOffset + focus, brushMode=header.BrushMode)
         backwards ^= header.AlternateDirection
     job.ruz.areas = copies
     if header.EngraveKindSet & KIND_3D:

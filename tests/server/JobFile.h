@@ -25,12 +25,16 @@ inline void save(const std::filesystem::path& path, std::string_view bytes) {
     std::ofstream(path, std::ios::binary) << bytes;
 }
 
-// "make FOLDER" or "show FILE..."
-inline bool tool(const std::string& arguments) {
-    const std::string command = "PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
-                                "/tests/server/job_data.py " +
-                                arguments;
-    return std::system(command.c_str()) == 0;
+// A script of this folder.
+inline bool python(const std::string& command) {
+    return std::system(("PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
+                        "/tests/server/" +
+                        command)
+                           .c_str()) == 0;
+}
+
+inline bool tool(const std::string& arguments) { // see job_data.py
+    return python("job_data.py " + arguments);
 }
 
 // The job files of all versions, each with a file ".values" beside it.

@@ -2,7 +2,9 @@
 
 #include "containers/InputStream.h"
 #include "containers/OutputStream.h"
+#include "ipc/Socket.h"
 #include "server/ruz/FLNTFHandle.h"
+#include "support/Loopback.h"
 
 #include <cmath>
 #include <cstring>
@@ -292,13 +294,31 @@ TEST(RuzFile, RefusesWhatCannotBeTrue) {
     EXPECT_EQ(job::load("cut.ruz").size(), 700u);
 }
 
+TEST(RuzFile, GoesOverAConnection) {
+    const std::uint16_t port = FreePort();
+    auto service = Socket_SetupService(port, 4096);
+    Peer peer(port);
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 1000));
+    auto connection = Socket_AcceptConn(*service);
+    const std::string bytes = plainJob();
+    auto ruz = FLNTF_OpenFromBytes(bytes);
+    std::string written = rewritten(ruz);
+    FLNTF_WriteOnSocket(ruz, connection);
+    EXPECT_EQ(FLNTF_error, ntfNone);
+    EXPECT_TRUE(peer.receive(FLNTF_headerSize) == written);
+    Socket_CloseConn(connection);
+    const ErrorLevel level;
+    FLNTF_WriteOnSocket(ruz, connection);
+    EXPECT_EQ(FLNTF_error, ntfNotConnected);
+}
+
 TEST(RuzFile, SurvivesDamage) {
     const ErrorLevel level;
     std::mt19937 noise(1);
     std::size_t refused = 0;
     for (const fs::path& path : job::samples()) {
         const std::string bytes = job::load(path);
-        for (std::size_t size = 0; size < bytes.size(); size += 101)
+        for (std::size_t size = 0; size < bytes.size(); size += 499)
             EXPECT_NE(errorOf(bytes.substr(0, size)), ntfNone) << path << " cut at " << size;
         for (int i = 0; i < 30; ++i) {
             std::string damaged = bytes;

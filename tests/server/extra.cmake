@@ -5,6 +5,3 @@ add_dependencies(test_server board_simulator)
 
 # The server's ports are fixed: every test has a network of its own.
 set_target_properties(test_server PROPERTIES CROSSCOMPILING_EMULATOR ${CMAKE_CURRENT_SOURCE_DIR}/support/own-network)
-
-# Samples are made and read by independent tools.
-target_compile_definitions(test_server PRIVATE SOURCES="${CMAKE_SOURCE_DIR}" PYTHON="${PYTHON}")

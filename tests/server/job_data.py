@@ -1,13 +1,14 @@
 """Jobs for the tests, made and read by an implementation that shares nothing with the server's.
 
 make FOLDER     writes NAME.ruz and NAME.values for every version, with random values in every field
+layers FOLDER   writes NAME.ruz, jobs with layers, and NAME.expanded, the same with an area for each pass
 show FILE...    prints the values of each job
 """
 import pathlib
 import random
 import sys
 
-from standins.job import ruz
+from standins.job import layers, ruz
 from standins.job.records import CHAR, INT, REAL, SET, TABLE, TEXT
 
 SCREEN = ruz.KIND_LAYERED_SCREEN
@@ -97,10 +98,46 @@ def make(folder):
                 base.with_suffix(".values").write_text(show(ruz.load(base.with_suffix(".ruz"))), "latin-1")
 
 
+class Layered:
+    """Two files in three areas, engraved in layers."""
+
+    def __init__(self, **header):
+        self.ruz = job = ruz.Ruz(version=5, qgfCount=2, EngraveKindSet=ruz.KIND_3D,
+                                 ShiftedTrackRepeatMode=1, **header)
+        for number, factor in ((1, 1.0), (2, 1.5), (1, 1.0)):
+            job.add_area(QGFNumber=number, positionX=1000.0 * len(job.areas), laserIntensFac=factor,
+                         inverse=number == 2, engraveKindSet=ruz.KIND_3D, tracksToEngrave=100)
+        last = job.header.LastLayer or job.header.LayerCount
+        first, interval = max(job.header.FirstLayer, 1), job.header.ExtraPassInterval
+        passes = sum(2 if interval and layer % interval == 0 else 1 for layer in range(first, last + 1))
+        job.header.tracksToEngrave = 300 * passes
+        job.header.unlayeredAreaCount = 3
+
+
+def make_layers(folder):
+    extra = {"ExtraPassInterval": 2, "ExtraPassFocusOffset": 7.5, "BrushMode": 2}
+    jobs = {
+        "plain": {"LayerCount": 3},
+        "back": {"LayerCount": 3, "AlternateDirection": True, "ReverseLayers": True, "LayerFocusAdjust": 12.5},
+        "extra": {"LayerCount": 5, **extra, "LayerCleanExhauster": True, "LaserIntensity": 80.0},
+        "both": {"LayerCount": 4, **extra, "AlternateDirection": True, "LayerInterruptAfter": 2,
+                 "LayerReturnFocus": True, "BaseIntensity": 40},
+        "some": {"LayerCount": 10, "FirstLayer": 4, "LastLayer": 7, "AlternateDirection": True},
+        "one": {"LayerCount": 1, "BaseIntensity": 40},
+    }
+    for name, header in jobs.items():
+        job = Layered(**header)
+        (folder / f"{name}.ruz").write_bytes(job.ruz.pack())
+        layers.expand(job)
+        (folder / f"{name}.expanded").write_bytes(job.ruz.pack())
+
+
 if __name__ == "__main__":
     for argument in map(pathlib.Path, sys.argv[2:]):
         if sys.argv[1] == "make":
             make(argument)
+        elif sys.argv[1] == "layers":
+            make_layers(argument)
         else:
             sys.stdout.reconfigure(encoding="latin-1")
             print(show(ruz.load(argument)), end="")

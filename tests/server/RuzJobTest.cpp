@@ -1,0 +1,382 @@
+#include "JobFile.h"
+
+#include "colour/SImgGrad.h"
+#include "server/ruz/FLNTFHandle.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+FLNTFAreaParams area(FLEngraveKind kind, double positionX = 0, double width = 0) {
+    FLNTFAreaParams params;
+    params.positionX = positionX;
+    params.width = width;
+    params.engraveKindSet.add(kind);
+    return params;
+}
+
+void changeNothing(FLNTFHandle* ruz) {
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    FLNTF_SetParams(ruz, params);
+}
+
+// As an editor does that changes nothing.
+void saveAgain(const std::string& name) {
+    auto ruz = FLNTF_Open(name, FLNTFAccess::Change);
+    ASSERT_TRUE(ruz);
+    changeNothing(ruz);
+    std::string message;
+    EXPECT_TRUE(FLNTF_Save(ruz, message)) << message;
+}
+
+std::string shown(const std::string& file) {
+    EXPECT_TRUE(job::tool("show " + file + " > shown"));
+    return job::load("shown");
+}
+
+FLNTFLut lutOf(const FLNTFLutParams& params) {
+    FLNTFLutEntry entry;
+    std::string message;
+    EXPECT_TRUE(FLNTF_FillLutEntry(params, entry, message)) << message;
+    return entry.Lut;
+}
+
+std::string dumped(const std::string& name, bool brief) {
+    std::string text;
+    FLNTF_Dump(
+        name, brief,
+        [](std::string_view line, void* all) { (*static_cast<std::string*>(all) += line) += '\n'; }, &text);
+    return text;
+}
+
+} // namespace
+
+TEST(RuzJob, ExpandsLayersAsOthersDo) {
+    fs::create_directory("layers");
+    ASSERT_TRUE(job::tool("layers layers"));
+    for (const std::string name : {"plain", "back", "extra", "both", "some", "one"}) {
+        SCOPED_TRACE(name);
+        const std::string file = "layers/" + name;
+        for (int time = 0; time < 2; ++time) {
+            saveAgain(file);
+            EXPECT_EQ(shown(file + ".ruz"), shown(file + ".expanded"));
+        }
+    }
+}
+
+TEST(RuzJob, IsBuiltFileByFile) {
+    auto ruz = FLNTF_Create("new.abc", 50000);
+    ASSERT_TRUE(ruz);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    EXPECT_EQ(params.Description, "testhost:new.ruz");
+    EXPECT_EQ(params.RotationSpeed, 600);
+
+    std::string name;
+    FLNTF_AddQGFAndTracks(ruz, 100, name, area(FLEngraveKind::Kind2D, 10000, 50000));
+    EXPECT_EQ(name, "new_1.qgf");
+    FLNTF_GetTmpQGFFilename(ruz, 3, name);
+    EXPECT_EQ(name, "new_3_tmp.qgf");
+    EXPECT_EQ(FLNTF_EngravingWidth(ruz), 6.0);
+    {
+        const ErrorLevel level;
+        FLNTF_AddArea(ruz, 2, {});
+        EXPECT_EQ(FLNTF_error, ntfNoSuchQgf);
+    }
+    EXPECT_EQ(FLNTF_AreaCount(ruz), 1);
+    EXPECT_EQ(FLNTF_Version(ruz), 1);
+    EXPECT_FALSE(FLNTF_HasAreaDirectory(ruz));
+    FLNTF_Close(ruz);
+    EXPECT_EQ(job::load("new.ruz").size(), FLNTF_headerSize);
+    EXPECT_EQ(fs::status("new.ruz").permissions(), fs::perms{0666});
+
+    ruz = FLNTF_Create("two.qbj", 50000);
+    FLNTF_AddQGFAndTracks(ruz, 100, name, area(FLEngraveKind::Kind2D, 0, 20000));
+    FLNTF_SetCurrentJobId(ruz, 7);
+    FLNTF_AddArea(ruz, 1, area(FLEngraveKind::Kind2D, 50000));
+    FLNTF_AddArea(ruz, 1, area(FLEngraveKind::Kind2D, 90000));
+    FLNTFAreaOptions options;
+    options.interruptMode = FLInterruptMode::BeforeArea;
+    options.cleanExhauster = true;
+    FLNTF_SetAreaOptions(ruz, 7, options);
+    FLNTF_CorrectCurrentAreaWidth(ruz, 40, 1.5);
+    EXPECT_EQ(FLNTF_TracksToEngrave(ruz, 0), 240);
+    EXPECT_EQ(FLNTF_QGFRepeat(ruz, 1, false), 3);
+    EXPECT_EQ(FLNTF_FindLastJobArea(ruz, 1), 1);
+    EXPECT_EQ(FLNTF_FindLastJobArea(ruz, 2), 3);
+    EXPECT_EQ(FLNTF_GetJobIdAreaRange(ruz, 7), (FLNTFRange{2, 3}));
+    EXPECT_EQ(FLNTF_GetLayerAreaRange(ruz, 5), (FLNTFRange{3, 0}));
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("two.abj", FLNTFAccess::Read);
+    ASSERT_TRUE(ruz && ruz->batch);
+    EXPECT_EQ(FLNTF_Version(ruz), 4);
+    FLNTFAreaParams second, third;
+    FLNTF_GetAreaParams(ruz, 2, second);
+    FLNTF_GetAreaParams(ruz, 3, third);
+    EXPECT_EQ(second.interruptMode, FLInterruptMode::BeforeArea);
+    EXPECT_FALSE(second.cleanExhauster);
+    EXPECT_TRUE(third.cleanExhauster);
+    EXPECT_EQ(second.width, 20000);
+    EXPECT_EQ(third.width, 15000);
+
+    // Nothing changes a job that was opened for reading.
+    FLNTF_AddArea(ruz, 1, {});
+    FLNTF_SetAllAreaOptions(ruz, options);
+    FLNTF_ResetQGFsAndAreas(ruz);
+    changeNothing(ruz);
+    EXPECT_EQ(FLNTF_AreaCount(ruz), 3);
+    EXPECT_FALSE(ruz->modified);
+}
+
+TEST(RuzJob, LayersOfScreensAndBatches) {
+    auto ruz = FLNTF_Create("screens", 50000);
+    std::string name, message;
+    for (const std::int32_t layers : {2, 2, 3}) {
+        FLNTFAreaParams params = area(FLEngraveKind::LayeredScreen);
+        params.LayeredScreenLayers = layers;
+        FLNTF_AddQGFAndTracks(ruz, 10, name, params);
+    }
+    EXPECT_EQ(FLNTF_TracksToEngrave(ruz, -1), 70);
+    for (int time = 0; time < 2; ++time) {
+        changeNothing(ruz);
+        ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+        std::string order;
+        for (std::int32_t i = 1; i <= FLNTF_AreaCount(ruz); ++i) {
+            const FLNTFAreaInfo info = FLNTF_GetArea(ruz, i);
+            order += std::to_string(info.qgfNumber) + "/" + std::to_string(info.layerNumber) + ":" +
+                     std::to_string(info.lutEntry) + " ";
+        }
+        EXPECT_EQ(order, "1/1:1 2/1:1 1/2:2 2/2:2 3/1:1 3/2:2 3/3:3 ");
+    }
+    EXPECT_EQ(FLNTF_TracksToEngrave(ruz, -1), 70);
+    FLNTFLut lut;
+    ASSERT_TRUE(FLNTF_GetLutEntry(ruz, 3, lut));
+    for (std::size_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], i > 252 ? 255 : 0);
+
+    // Layers are engraved backwards in turn, and still belong to the job that follows them on the cylinder.
+    ruz = FLNTF_Create("batch.qbj", 50000);
+    FLNTFAreaOptions options;
+    options.Layers.layerCount = 3;
+    options.Layers.firstLayer = 2;
+    options.Layers.alternateDirection = true;
+    for (std::int32_t i = 0; i < 4; ++i) {
+        FLNTF_SetCurrentJobId(ruz, i / 2);
+        FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D));
+    }
+    FLNTF_SetAllAreaOptions(ruz, options);
+    for (int time = 0; time < 2; ++time) {
+        changeNothing(ruz);
+        ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+        std::string order;
+        for (std::int32_t i = 1; i <= FLNTF_AreaCount(ruz); ++i)
+            order += std::to_string(FLNTF_GetArea(ruz, i).qgfNumber);
+        EXPECT_EQ(order, "21124334");
+    }
+}
+
+TEST(RuzJob, LearnsItsAreasFromTheGravureData) {
+    // One file, no area directory.
+    std::string bytes(FLNTF_headerSize, '\0');
+    StoreNumber(&bytes[0], FLNTF_magic, ByteOrder::BigEndian);
+    bytes[7] = bytes[11] = 1;
+    job::save("bare.ruz", bytes);
+    fs::create_directory("gravure");
+    ASSERT_TRUE(job::python("gravure_data.py make gravure"));
+
+    const ErrorLevel level;
+    auto ruz = FLNTF_Open("bare", FLNTFAccess::Change);
+    ASSERT_TRUE(ruz);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    FLNTF_SetParams(ruz, params);
+    std::string message;
+    EXPECT_FALSE(FLNTF_Save(ruz, message));
+    EXPECT_EQ(message, "The gravure data of file 1 can't be read.");
+    EXPECT_TRUE(job::load("bare.ruz") == bytes);
+    EXPECT_TRUE(FLNTF_EngraveKindSet(ruz).empty());
+
+    fs::copy_file("gravure/v5-grey.qgf", "bare_1.qgf");
+    EXPECT_EQ(FLNTF_EngraveKindSet(ruz),
+              (FLEngraveKindSet{FLEngraveKind::Kind3D, FLEngraveKind::Kind3DGradation}));
+    ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+    EXPECT_EQ(FLNTF_AreaCount(ruz), 2);
+    FLNTFAreaParams area;
+    FLNTF_GetAreaParams(ruz, 2, area);
+    EXPECT_TRUE(area.inverse);
+    EXPECT_EQ(area.width, 1518 * 12.5);
+}
+
+TEST(RuzJob, RefusesLayersThatCannotBe) {
+    std::string name, message;
+    auto ruz = FLNTF_Create("layers", 50000);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    const ErrorLevel level;
+    for (const std::int32_t layers : {70000, std::numeric_limits<std::int32_t>::max()}) {
+        params.layer.layerCount = layers;
+        FLNTF_SetParams(ruz, params);
+        EXPECT_FALSE(FLNTF_Save(ruz, message));
+        EXPECT_EQ(FLNTF_error, ntfTooManyAreas);
+    }
+    params.layer.layerCount = 3;
+    params.layer.firstLayer = 5;
+    FLNTF_SetParams(ruz, params);
+    EXPECT_FALSE(FLNTF_Save(ruz, message));
+    EXPECT_EQ(message, "None of the job's layers is to be engraved.");
+    EXPECT_EQ(FLNTF_AreaCount(ruz), 1);
+    params.layer.firstLayer = 3;
+    FLNTF_SetParams(ruz, params);
+    EXPECT_TRUE(FLNTF_Save(ruz, message)) << message;
+}
+
+TEST(RuzJob, LaserTablesFollowTheirParameters) {
+    FLNTFLutParams params;
+    FLNTFLut lut = lutOf(params);
+    for (std::int32_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], 255 - i);
+    params.Inverse = true;
+    params.IntensityFactor = 2;
+    lut = lutOf(params);
+    for (std::int32_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], 2 * i); // limited by whoever applies them
+    FLNTF_binaryLayers = true;
+    lut = lutOf(params);
+    FLNTF_binaryLayers = false;
+    EXPECT_TRUE(lut[63] == 0 && lut[64] == 255);
+    params = {};
+    params.BaseIntensity = 55;
+    lut = lutOf(params);
+    EXPECT_TRUE(lut[255] == 55 && lut[0] == 255 && lut[128] == 155); // 127 * 200 / 255 + 0.5 = 100.1
+
+    // Half the tone: grey 0 (full) becomes 127, grey 255 stays.
+    const auto gradation = SImgGrad_Create("half.grd", false);
+    auto curve = SRGrada_Create("half", {0, 100, 0, 100});
+    SRGrada_NewPoint(curve, SRGradaProtection::X, false, 1, 0.5);
+    SImgGrad_SetRef(gradation, 0, std::move(curve));
+    ASSERT_TRUE(SImgGrad_Save(gradation));
+    params = {};
+    params.Gradation = "half.grd";
+    lut = lutOf(params);
+    EXPECT_TRUE(lut[255] == 128 && lut[0] == 0) << lut[255] << " " << lut[0];
+
+    FLNTFLutEntry entry;
+    std::string message;
+    params.Gradation = "missing 100%s.grd";
+    EXPECT_FALSE(FLNTF_FillLutEntry(params, entry, message));
+    EXPECT_EQ(FLNTF_error, ntfGradation);
+    EXPECT_EQ(message, "The gradation 'missing 100%s.grd' can't be loaded.");
+    SImgGrad_SetRef(gradation, 0, nullptr);
+    ASSERT_TRUE(SImgGrad_Save(gradation));
+    params.Gradation = "half.grd"; // now without a curve
+    EXPECT_FALSE(FLNTF_FillLutEntry(params, entry, message));
+}
+
+TEST(RuzJob, KeepsTheOldFileWhenTheDiskIsFull) {
+    std::string name, message;
+    auto ruz = FLNTF_Create("full", 50000);
+    for (int i = 0; i < 20; ++i) FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+    ASSERT_TRUE(FLNTF_Save(ruz, message));
+    const std::string before = job::load("full.ruz");
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1500, limit.rlim_max};
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+    {
+        const ErrorLevel level;
+        setrlimit(RLIMIT_FSIZE, &small);
+        EXPECT_FALSE(FLNTF_Save(ruz, message));
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    EXPECT_EQ(message, "The job can't be written completely.");
+    EXPECT_TRUE(job::load("full.ruz") == before);
+    EXPECT_FALSE(fs::exists("full.ruz.tmp"));
+    EXPECT_TRUE(FLNTF_Save(ruz, message));
+    EXPECT_EQ(FLNTF_QGFCount(FLNTF_Open("full", FLNTFAccess::Read)), 21);
+}
+
+TEST(RuzJob, TakesItsParametersFromTheMachines) {
+    FLEngraveParams engrave;
+    engrave.SurfaceSpeed = 100;
+    engrave.HelixCompensation = true;
+    FLNTFParams params;
+    FLNTF_EngraveToRUZParams(params, engrave, 50000);
+    EXPECT_DOUBLE_EQ(params.RotationSpeed, 100.0 * 60 / (50000 * 6.28318530717959));
+    EXPECT_EQ(params.HelixCompensation, 1);
+    engrave.SurfaceSpeed = engrave.RotationSpeed = 0;
+    engrave.MultiChannel = 4;
+    FLNTF_EngraveToRUZParams(params, engrave, 50000);
+    EXPECT_EQ(params.RotationSpeed, 600);
+    EXPECT_EQ(params.HelixCompensation, 4);
+    FLEngraveParams back;
+    FLNTF_RUZToEngraveParams(back, params);
+    EXPECT_TRUE(back.HelixCompensation && back.MultiChannel == 4);
+
+    engrave = {};
+    engrave.MultiChannel = 4;
+    EXPECT_EQ(FLEngrPrm_TimeEstimation(engrave, 1200, false), 30);
+    engrave.TrackRepeat = 2;
+    EXPECT_EQ(FLEngrPrm_TimeEstimation(engrave, 1200, false), 60);
+    EXPECT_EQ(FLEngrPrm_TimeEstimation(engrave, 1200, true), 120);
+    engrave.AdvanceMode = FLAdvanceMode::Block;
+    engrave.TrackRepeat = 1;
+    EXPECT_EQ(FLEngrPrm_TimeEstimation(engrave, 1200, false), 60);
+    engrave.RotationSpeed = 0.05;
+    EXPECT_EQ(FLEngrPrm_TimeEstimation(engrave, 1200, false), -1);
+    std::string text;
+    FLEngrPrm_ReturnModeToString(static_cast<FLReturnMode>(9), text);
+    EXPECT_EQ(text, "unknown return mode (9)");
+}
+
+TEST(RuzJob, IsComparedAndListed) {
+    std::string name, message;
+    const auto make = [&](const char* file) {
+        auto ruz = FLNTF_Create(file, 50000);
+        FLNTFParams params;
+        FLNTF_GetParams(ruz, params);
+        params.Description = "host:job";
+        FLNTF_SetParams(ruz, params);
+        FLNTF_AddQGFAndTracks(ruz, 12, name, area(FLEngraveKind::Kind3D, 0, 25000));
+        EXPECT_TRUE(FLNTF_Save(ruz, message));
+        return ruz;
+    };
+    auto a = make("a"), b = make("b");
+    EXPECT_TRUE(FLNTF_Equal(a, b, false, message)) << message;
+    EXPECT_FALSE(FLNTF_Equal(a, nullptr, false, message));
+    EXPECT_EQ(message, "invalid handle");
+    b->engravingWidth += 1;
+    EXPECT_FALSE(FLNTF_Equal(a, b, false, message));
+    EXPECT_EQ(message, "different headers");
+    EXPECT_TRUE(FLNTF_Equal(a, b, true, message)) << message;
+    b->lutDir->at(0).Lut[9] = 1;
+    EXPECT_FALSE(FLNTF_Equal(a, b, true, message));
+    EXPECT_EQ(message, "different LUT directories (entry 1)");
+    FLNTF_AreaAt(*b, 1)->params.mirrorX = true;
+    EXPECT_FALSE(FLNTF_Equal(a, b, true, message));
+    EXPECT_EQ(message, "different area directories (entry 1)");
+    b->params.Pulsed = true;
+    EXPECT_FALSE(FLNTF_Equal(a, b, true, message));
+    EXPECT_EQ(message, "different parameters");
+
+    EXPECT_EQ(dumped("a", true), "MultiChannel             = 0\n"
+                                 "LaserIntensity           = 50.00000000\n"
+                                 "RotationSpeed            = 600.00000000\n"
+                                 "Description              = host:job\n"
+                                 "TrackRepeat              = 1\n"
+                                 "TracksToEngrave          = 12\n"
+                                 "EngravingWidth           = 25000.00000000\n");
+    const std::string all = dumped("a", false);
+    for (const char* line :
+         {"\nHelixCompensationMode    = NO_COMP (by control software)\n", "\n\nAreaDir:\n  1: QGF-Nr =  1\n",
+          "\n     width =                 25000.000  engraveKindSet =            3D\n",
+          "\n     jobId =                     0      inverse =                   off\n",
+          "\n     layerCount =      0 (first layer)  tracksToEngrave =             12\n",
+          "\nLUT entry 1:\nLUT        =  128 127 127 126 126 125 125 124 124 123 123 122 122 121 121 120\n",
+          "\n              120 119 119 118 118 117 117 116 116 115 115 114 114 113 113 112\n",
+          "\nIntensityRange           = 0 - 255\n"})
+        EXPECT_NE(all.find(line), npos) << line << "is not in\n" << all;
+}
