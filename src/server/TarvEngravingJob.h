@@ -102,8 +102,8 @@ void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 
 // What goes on from one area to the next.
 struct TarvAreaSequence {
-    Owned<TarvTask> cleanTask; // the exhauster; the board waits for it before it starts again
-    double cleanTime = 0;      // ms
+    Owned<TarvTask> cleanTask = {}; // the exhauster; the board waits for it before it starts again
+    double cleanTime = 0;           // ms
     std::int32_t interruptCounter = 0;
 };
 bool TarvEngraving_EngraveArea(TarvEngraving& job, std::int32_t areaIndex, TarvAreaSequence& sequence);
