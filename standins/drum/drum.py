@@ -3,10 +3,11 @@
 Both sides are sets of tracks: the axial position in µm at which a beam stood
 halfway round the drum, and the intensity of each pixel from where the picture
 begins. They are found in different ways. The recorded side only knows the
-machine: the beams lie side by side, beam 0 foremost, and each burns what its
-buffers say. The expected side only knows the job: line after line, one advance
+machine: the beams lie side by side, beam 0 foremost, a second head behind the
+first, and each burns what its buffers say. The expected side only knows the job: line after line, one advance
 apart.
 """
+import itertools
 import math
 from collections import namedtuple
 
@@ -26,8 +27,8 @@ class Layout:
     """Where one pass over an area lies on the drum.
 
     first      position of the first line, in µm, when the rotation begins that burns it
-    beams      beams in use; `copies` of them burn each line
-    distance   between neighbouring beams, in µm
+    order      beams in the order in which a line comes to them; `copies` of them burn each line
+    distances  of all beams from beam 0, in µm
     direction  1 when the head moves away from the origin, else -1
     begin      pixel of the drum at which the lines begin, for each beam
     window     pixels that stay blank before the data of a line
@@ -38,34 +39,50 @@ class Layout:
         self.job, self.area = job, area
         self.qgf = job.files[area.QGFNumber - 1]
         header = job.ruz.header
-        if header.ShiftedTrackRepeatMode:
-            raise NotCovered("a second head")
-        if header.HelixCompensationMode == 2 or abs(header.ScaleX - 1) > 1e-7:
-            raise NotCovered("randomly sheared or stretched lines")
+        if abs(header.ScaleX - 1) > 1e-7:
+            raise NotCovered("stretched lines")
         if any(machine["multiBeamIntensityFac" + name] < 1 for name in ("Single1", "Single2", "Both1", "Both2")):
             raise NotCovered("beams that weaken their neighbours")
         self.spiral = header.AdvanceMode != BLOCK
         self.direction = -1 if area.mirrorX else 1
-        self._use_beams(number, machine["beamDistance"])
+        self._use_beams(number, machine)
         self._place_around(machine)
         self._place_along()
 
-    def _use_beams(self, number, distance):
+    def _use_beams(self, number, machine):
         """Shares the lines out among the beams, in the pass of this number."""
         header, self.advance = self.job.ruz.header, self.qgf.header.axialAdvance
-        self.distance = distance if distance > 1e-8 else self.advance
-        self.beams, self.copies = header.MultiChannel or 1, 1
+        distance = machine["beamDistance"] if machine["beamDistance"] > 1e-8 else self.advance
+        heads = 2 if header.ShiftedTrackRepeatMode else 1
+        most = 8 // heads
+        beams, self.copies = header.MultiChannel or 1, heads        # of one head
         repeated = header.TrackRepeat > 1 and header.TrackRepeatMode == REPEAT_TRACK_MULTI_CHANNEL
         if repeated:
-            self.beams = self.copies = min(self.beams, header.TrackRepeat - number * self.beams)
-        elif self.beams > 1 and int(self.distance / self.advance + 0.5) > 1 and self.beams % 2 == 0:
-            self.beams += -1 if self.beams == 8 else 1      # even beams would meet on one track
-        self.turn = self.beams // self.copies * self.advance
-        # Beam 0 goes first where the head moves away from the origin.
-        self.order = list(range(self.beams))
+            beams = min(beams, -(-(header.TrackRepeat - number * beams * heads) // heads))
+            self.copies = beams * heads
+        elif beams > 1 and int(distance / self.advance + 0.5) > 1 and beams % 2 == 0:
+            beams += -1 if beams == most else 1     # even beams would meet on one track
+        self.turn = beams * heads // self.copies * self.advance
+        # Beam 0 goes first where the head moves away from the origin, and so does the first head.
+        self.order = list(range(beams))
         if repeated == (self.direction < 0):
-            self.order.reverse()
-        self.shear = self.beams // self.copies - 1 if self.spiral and header.HelixCompensationMode else 0
+            self.order = [(beams if heads == 1 else most) - 1 - beam for beam in self.order]
+        self.distances = [beam % most * distance for beam in range(8)]
+        if heads == 2:
+            self.distances[most:] = [each + machine["shiftedTrackRepeatOffset"] for each in self.distances[most:]]
+            self.order += [beam + most for beam in self.order]
+            if self.direction < 0:
+                self.order = self.order[beams:] + self.order[:beams]
+        # Passes with fewer beams meet the tracks of the others.
+        self.origin = self.distances[(header.MultiChannel or 1) - 1 if repeated and heads == 1 and
+                                     self.direction < 0 else self.order[0] % most]
+        self.shear = 0
+        if self.spiral and header.HelixCompensationMode:
+            self.shear = beams * heads // self.copies - (header.HelixCompensationMode == 1)
+        self.variation = 0.0
+        if header.HelixCompensationMode == 2:
+            self.variation = machine["randomHelixCompensation.circumferenceFraction"]
+        self.strip = max(machine["randomHelixCompensation.stripWidth"], 1)
 
     def _place_around(self, machine):
         header, gravure = self.job.ruz.header, self.qgf.header
@@ -82,7 +99,7 @@ class Layout:
             else:
                 offset, self.window = 0, self.window - offset
         shifts = [offset] * 8
-        if self.beams > 1:
+        if len(self.order) > 1:
             shifts = [offset + math.floor(shift / 10000 * resolution + 0.5)
                       for shift in machine.get("beamShift", [0] * 8)]
         if self.spiral and min(shifts) < 0 < max(shifts):
@@ -95,9 +112,9 @@ class Layout:
         self.first = header.OffsetX + area.positionX
         if self.job.ruz.areas and area.mirrorX != header.MirrorX:
             self.first += area.width
-        if self.spiral:
-            self.first += self.direction * self.turn * self.offset / self.pixels
-        self.first -= self.order[0] * self.distance
+        if self.spiral:     # the head has moved on when the line begins
+            self.first -= self.direction * self.turn * self.offset / self.pixels
+        self.first -= self.origin
 
     def halfway(self, position):
         """A position at the start of a rotation, moved to its middle."""
@@ -115,49 +132,75 @@ def layouts(job, machine):
         for number, qgf in enumerate(job.files, 1):
             position = qgf.header.axialPosition * (-1 if header.MirrorX else 1)
             areas.append(AREA.new(QGFNumber=number, positionX=position, mirrorX=header.MirrorX))
+    if header.ShiftedTrackRepeatMode == 3 and header.LayerCount > 1:    # two layers at once
+        count = sum(area.layerNumber == areas[0].layerNumber for area in areas)
+        areas = [area for number, area in enumerate(areas) if number // count % 2 == 0]
     return [Layout(job, area, number, machine) for area in areas for number in range(job.passes())]
 
 
 def intensities(job, layout):
-    """The intensity that each pixel value gets."""
+    """The intensity that each pixel value gets, for each of the beams that burn a line."""
     header, area = job.ruz.header, layout.area
     if area.LutEntry >= 1:
-        table = job.ruz.luts[area.LutEntry - 1].Lut
-        if layout.qgf.grey:
-            table = table[::-1]
+        tables = [lut.Lut[::-1] if layout.qgf.grey else lut.Lut
+                  for lut in job.ruz.luts[area.LutEntry - 1:area.LutEntry + 1]]
     else:
         table = [int(value * header.LaserIntensity / 100 + 0.5) for value in range(256)]
         if header.NotInverse != area.inverse:
             table.reverse()
-    return bytes(max(0, min(255, value)) for value in table)
+        tables = [table]
+    if header.ShiftedTrackRepeatMode != 3 or area.LutEntry < 1:
+        tables[1:] = tables[:1]
+    elif len(tables) < 2:
+        tables.append([0] * 256)        # no layer is left for the second head
+    tables = [bytes(max(0, min(255, value)) for value in table) for table in tables]
+    first = layout.copies // 2
+    return tables[:1] * first + tables[1:] * (layout.copies - first)
+
+
+def parts_of_a_line(width, count, variation, noise):
+    """The lengths of the parts; each varies by up to this fraction of it, and the last one is what is left."""
+    lengths = [width * (part + 1) // count - width * part // count for part in range(count)]
+    if variation:
+        lengths = [length + int((next(noise) * 2 - 1) * length * variation) for length in lengths]
+    return lengths[:-1] + [width - sum(lengths[:-1])]
+
+
+def noise_from_0_to_1(state=763949944):
+    while True:
+        state = state * 48271 % 0x7FFFFFFF
+        yield state / 0x7FFFFFFF
 
 
 def sheared(lines, layout, off):
-    """Spreads each line over neighbouring tracks, so that the spiral leaves it straight."""
-    parts, width = layout.shear + 1, len(lines[0])
-    ends = [width * part // parts for part in range(parts)] + [width]
-    lines = [b"\xff" * width] * layout.shear + lines + [bytes((off,)) * width] * layout.shear
-    if layout.direction < 0:
-        ends = [width - end for end in reversed(ends)]
+    """Spreads each line over neighbouring tracks, so that the spiral leaves it straight; around them all is off."""
+    width, noise = len(lines[0]), noise_from_0_to_1()
+    blank = [bytes((off,)) * width] * layout.shear
+    lines = blank + lines + blank
     for first in range(len(lines) - layout.shear):
-        group = lines[first:first + parts][::layout.direction]
-        yield b"".join(line[ends[part]:ends[part + 1]] for part, line in enumerate(group))
+        if first % layout.strip == 0:
+            lengths = parts_of_a_line(width, layout.shear + 1, layout.variation, noise)
+        ends = [0, *itertools.accumulate(lengths)]
+        parts = [line[::layout.direction][begin:end]
+                 for line, begin, end in zip(lines[first:], ends, ends[1:])]
+        yield b"".join(parts)[::layout.direction]
 
 
 def expected_tracks(job, layout):
     """What the laser should burn in one pass: the tracks with at least one burnt pixel."""
-    gravure, table = layout.qgf.header, intensities(job, layout)
+    gravure, tables = layout.qgf.header, intensities(job, layout)
     lines = layout.qgf.lines * gravure.axialRepeat
     if layout.area.imageMirrorX:
         lines = lines[::-1]
     if layout.shear:
-        lines = sheared(lines, layout, 0 if table[0] == 0 else 255)
+        lines = sheared(lines, layout, 255 if tables[0][255] == 0 else 0)
     tracks = []
     for number, line in enumerate(lines):
-        pixels = line.translate(table)
-        if pixels.count(0) < len(pixels):
-            pixels = bytes(layout.window) + pixels * gravure.circumferenceRepeat
-            tracks += [Track(layout.position(number), pixels.ljust(layout.pixels, b"\0"))] * layout.copies
+        for table in tables:
+            pixels = line.translate(table)
+            if pixels.count(0) < len(pixels):
+                pixels = bytes(layout.window) + pixels * gravure.circumferenceRepeat
+                tracks.append(Track(round(layout.position(number), 3), pixels.ljust(layout.pixels, b"\0")))
     return sorted(tracks)
 
 
@@ -183,7 +226,7 @@ def recorded_tracks(engraving, layout, machine):
 
     def place(position, beam):
         steps = position / FRACTION - machine["advanceOriginOffset"]
-        return layout.halfway(steps * machine["advanceStepSize"] - beam * layout.distance)
+        return round(layout.halfway(steps * machine["advanceStepSize"] - layout.distances[beam]), 3)
     return sorted(Track(place(*key), bytes(pixels)) for key, pixels in found.items())
 
 

@@ -45,6 +45,8 @@ void Configure() {
         {"beamDistance", &config.beamDistance},
         {"beamShift", config.beamShift},
         {"shiftedTrackRepeatOffset", &config.shiftedTrackRepeatOffset},
+        {"randomHelixCompensation.circumferenceFraction",
+         &config.randomHelixCompensation.circumferenceFraction},
     };
     std::ifstream file("machine.txt");
     for (std::string line, name; std::getline(file, line);) {
@@ -129,7 +131,6 @@ protected:
         const std::int32_t pending = TarvEngraveArea_BufferedSkips(area);
         TarvEngraveArea_LogSkips(area, 0, true, skipped);
         EXPECT_EQ(skipped, static_cast<std::uint32_t>(pending));
-        jumped_ += pending;
     }
 
     void Engrave(Job& job) {
@@ -137,7 +138,8 @@ protected:
         FLNTFParams params;
         FLNTF_GetParams(job.ruz, params);
         const std::int32_t passes = TarvQGFcache_RepeatCount(params);
-        for (std::int32_t index = 0; index < FLNTF_AreaCount(job.ruz); ++index)
+        const bool twoLayers = params.ShiftedTrackRepeatMode == 3; // at once
+        for (std::int32_t index = 0; index < FLNTF_AreaCount(job.ruz); index += twoLayers ? 2 : 1)
             for (std::int32_t pass = 0; pass < passes; ++pass) {
                 Owned<FVmessage> message;
                 auto area = TarvEngraveArea_Create(job.ruz, job.cache, index, pass, passes, message);
@@ -152,7 +154,6 @@ protected:
 
     Owned<FVlog> log_;
     Owned<TarvBox> box_;
-    std::int32_t jumped_ = 0; // tracks
 };
 
 TEST_P(Areas, LeaveOnTheDrumWhatTheJobWants) {
@@ -174,7 +175,16 @@ TEST_P(Areas, LeaveOnTheDrumWhatTheJobWants) {
 }
 INSTANTIATE_TEST_SUITE_P(Engrave, Areas,
                          testing::Values("OneBeam", "OneBeamInverse", "OneBeamBlocks", "OneBeamWithoutJumps",
-                                         "ThreeBeams", "ThreeInterleavedBeams"),
+                                         "ThreeBeams", "ThreeInterleavedBeams", "InterleavedBlocks",
+                                         "FourBeamsBecomeFive", "Mirrored", "TwoAreas", "Layers",
+                                         "InterleavedLayers", "GreyLayers", "Repeated", "RepeatedAround",
+                                         "FileRepeated", "TracksRepeated", "TracksShared",
+                                         "DistantTracksShared", "TwoHeads", "TwoHeadsOfOneBeam",
+                                         "TwoHeadsBackwards", "TwoHeadsShare", "TwoHeadsTwoLayers",
+                                         "ShiftedForwards", "ShiftedBackwards", "ShiftedBothWays",
+                                         "ShiftedBlocks", "ShiftedLayers", "Offset", "OffsetLayers", "Window",
+                                         "Straightened", "StraightenedInverse", "StraightenedLayers",
+                                         "StraightenedAtRandom", "Blank", "BlankWithoutJumps"),
                          [](const auto& test) { return test.param; });
 
 } // namespace

@@ -3,6 +3,7 @@
 make NAME      writes job.ruz with its data, job.stream as a sender sends it, and machine.txt
 check RECORD   compares what the machine recorded with the job; prints nothing when they agree
 """
+import functools
 import itertools
 import math
 import random
@@ -28,34 +29,90 @@ def noise(*stretches, width=WIDTH, grey=False, off=0):
     return lines
 
 
-def make(lines, header=(), areas=(), **parameters):
+def build(lines, header=(), areas=(), **parameters):
     data = qgf.Qgf(lines, version=3, linesCMx=1000.0, linesCMy=1000.0, **dict(header))
     job = jobs.Job([data], "area", **{"CylinderRadius": (PIXELS + 0.25) * 10 / math.tau, "OffsetX": 5000.0,
                                       **parameters})
-    for area in areas:
+    for area in areas or [{}] * (job.ruz.header.LayerCount > 0):
         job.add_area(**area)
     job.finish()
     return layers.expand(job).finish() if job.ruz.header.LayerCount else job
 
 
 BANDS = (5, -100, 1, -7, 9, -150)
-MIRRORED = ({"positionX": 300.0}, {"positionX": 500.0, "mirrorX": True})
+THREE = {"MultiChannel": 3}
+INTERLEAVED = {"beamDistance": 20.0}        # two tracks
+LAYERS = {"LayerCount": 3, "AlternateDirection": True, "OffsetX": 8000.0}
 
-# name: (job, changes of the machine)
+
+def shifts(*pixels):
+    return {"beamShift": [10.0 * pixel for pixel in pixels] + [0.0] * (8 - len(pixels)), **INTERLEAVED}
+
+
+def make(*arguments, **parameters):
+    return functools.partial(build, *arguments, **parameters)
+
+
+# name: (how to build the job, changes of the machine)
 JOBS = {
     "OneBeam": (make(noise(*BANDS)), {}),
     "OneBeamInverse": (make(noise(*BANDS, off=255), NotInverse=True), {}),
     "OneBeamBlocks": (make(noise(*BANDS), AdvanceMode=BLOCK), {}),
     "OneBeamWithoutJumps": (make(noise(*BANDS), NoFastAdvance=True), {}),
-    "ThreeBeams": (make(noise(*BANDS), MultiChannel=3), {}),
-    "ThreeInterleavedBeams": (make(noise(*BANDS), MultiChannel=3), {"beamDistance": 20.0}),
+    "ThreeBeams": (make(noise(*BANDS), **THREE), {}),
+    "ThreeInterleavedBeams": (make(noise(*BANDS), **THREE), INTERLEAVED),
+    "InterleavedBlocks": (make(noise(*BANDS), **THREE, AdvanceMode=BLOCK), INTERLEAVED),
+    "FourBeamsBecomeFive": (make(noise(*BANDS), MultiChannel=4), {"beamDistance": 30.0}),
+    "Mirrored": (make(noise(*BANDS), **THREE, MirrorX=True), INTERLEAVED),
+    "TwoAreas": (make(noise(*BANDS), areas=({}, {"positionX": 500.0, "mirrorX": True}), **THREE), INTERLEAVED),
+    "Layers": (make(noise(*BANDS), **THREE, **LAYERS), {}),
+    "InterleavedLayers": (make(noise(-90, *BANDS), **THREE, **LAYERS), INTERLEAVED),
+    "GreyLayers": (make(noise(*BANDS, grey=True, off=255), {"coding": 1}, ({"inverse": True},), **THREE, **LAYERS),
+                   INTERLEAVED),
+
+    "Repeated": (make(noise(20, -130), {"axialRepeat": 3}, **THREE), INTERLEAVED),
+    "RepeatedAround": (make(noise(20, -40, width=20), {"axialRepeat": 2, "circumferenceRepeat": 3}), {}),
+    "FileRepeated": (make(noise(*BANDS), **THREE, TrackRepeat=2, TrackRepeatMode=REPEAT_FILE), {}),
+    "TracksRepeated": (make(noise(*BANDS), **THREE, AdvanceMode=BLOCK, TrackRepeat=3,
+                            TrackRepeatMode=REPEAT_TRACK), INTERLEAVED),
+    "TracksShared": (make(noise(*BANDS), **THREE, TrackRepeat=5, TrackRepeatMode=REPEAT_TRACK_MULTI_CHANNEL), {}),
+    "DistantTracksShared": (make(noise(*BANDS), **THREE, TrackRepeat=4, TrackRepeatMode=REPEAT_TRACK_MULTI_CHANNEL,
+                                 MirrorX=True), {"beamDistance": 250.0}),
+
+    "TwoHeads": (make(noise(*BANDS), **THREE, ShiftedTrackRepeatMode=2),
+                 {"shiftedTrackRepeatOffset": 600.0, **INTERLEAVED}),
+    "TwoHeadsOfOneBeam": (make(noise(*BANDS), ShiftedTrackRepeatMode=2), {"shiftedTrackRepeatOffset": 600.0}),
+    "TwoHeadsBackwards": (make(noise(*BANDS), **THREE, MirrorX=True, ShiftedTrackRepeatMode=2),
+                          {"shiftedTrackRepeatOffset": 600.0}),
+    "TwoHeadsShare": (make(noise(*BANDS), MultiChannel=2, ShiftedTrackRepeatMode=2, TrackRepeat=6,
+                           TrackRepeatMode=REPEAT_TRACK_MULTI_CHANNEL), {"shiftedTrackRepeatOffset": 600.0}),
+    "TwoHeadsTwoLayers": (make(noise(*BANDS, grey=True), {"coding": 1}, **THREE, **LAYERS,
+                               ShiftedTrackRepeatMode=3), {"shiftedTrackRepeatOffset": 600.0}),
+
+    "ShiftedForwards": (make(noise(*BANDS), **THREE), shifts(3, 0, 7)),
+    "ShiftedBackwards": (make(noise(*BANDS), **THREE), shifts(-3, 0, -7)),
+    "ShiftedBothWays": (make(noise(*BANDS), **THREE), shifts(3, -2, 0)),
+    "ShiftedBlocks": (make(noise(*BANDS), **THREE, AdvanceMode=BLOCK), shifts(3, -2, 0)),
+    "ShiftedLayers": (make(noise(*BANDS), **THREE, **LAYERS), shifts(-3, 0, -7)),
+    "Offset": (make(noise(*BANDS), **THREE, OffsetY=-150.0), INTERLEAVED),
+    "OffsetLayers": (make(noise(*BANDS), **LAYERS, OffsetY=300.0), {}),
+    "Window": (make(noise(*BANDS, width=30), {"circumferencePosition": 200.0}, OffsetY=100.0), {}),
+
+    "Straightened": (make(noise(*BANDS), **THREE, HelixCompensationMode=1), {}),
+    "StraightenedInverse": (make(noise(*BANDS, off=255), NotInverse=True, **THREE, HelixCompensationMode=1), {}),
+    "StraightenedLayers": (make(noise(-90, *BANDS), **THREE, **LAYERS, HelixCompensationMode=1), INTERLEAVED),
+    "StraightenedAtRandom": (make(noise(90, -100, 9), **THREE, **LAYERS, HelixCompensationMode=2),
+                             {"randomHelixCompensation.circumferenceFraction": 0.4}),
+
+    "Blank": (make(noise(-300), areas=({}, {"positionX": 4000.0})), {}),
+    "BlankWithoutJumps": (make(noise(-30), NoFastAdvance=True, **THREE), {}),
 }
 
 
 def load():
     with open("name.txt", encoding="ascii") as source:
         job, changes = JOBS[source.read()]
-    return job, configuration.load(**{name: " ".join(map(str, value)) if isinstance(value, list) else str(value)
+    return job(), configuration.load(**{name: " ".join(map(str, value)) if isinstance(value, list) else str(value)
                                       for name, value in changes.items()})
 
 
@@ -63,6 +120,7 @@ def main(command, *arguments):
     if command == "make":
         name, = arguments
         job, changes = JOBS[name]
+        job = job()
         with open("name.txt", "w", encoding="ascii") as out:
             out.write(name)
         with open("machine.txt", "w", encoding="ascii") as out:

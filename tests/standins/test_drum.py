@@ -82,7 +82,7 @@ class Drum(unittest.TestCase):
         lines = [bytes((value,)) * 100 for value in (1, 2, 3)]
         for direction, third in ((1, b"\1" * 33 + b"\2" * 33 + b"\3" * 34),
                                  (-1, b"\3" * 34 + b"\2" * 33 + b"\1" * 33)):
-            spread = list(drum.sheared(lines, mock.Mock(shear=2, direction=direction), 0))
+            spread = list(drum.sheared(lines, mock.Mock(shear=2, direction=direction, variation=0, strip=8), 0))
             self.assertEqual(len(spread), 5)
             self.assertEqual(spread[2], third)
 

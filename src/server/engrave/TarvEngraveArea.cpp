@@ -187,6 +187,11 @@ bool CalcInterleave(TarvEngraveArea& area, Owned<FVmessage>& message) {
     return true;
 }
 
+double BeamDistance(const TarvEngraveArea& area) {
+    const double configured = FVconfiguration_BeamDistance();
+    return configured > nothing ? configured : TarvQGF_AxialAdvance(area.qgf);
+}
+
 bool SetTrackRepeat(TarvEngraveArea& area, Owned<FVmessage>& message) {
     const FLNTFParams& job = area.params.job;
     TarvTrackRepeat repeat;
@@ -197,8 +202,7 @@ bool SetTrackRepeat(TarvEngraveArea& area, Owned<FVmessage>& message) {
     repeat.beamMapping = TarvEngraveArea_BeamMapping(area, false);
     repeat.shiftedTrackRepeatMode = job.ShiftedTrackRepeatMode;
     repeat.twinHeadMode = area.twinHeadMode;
-    const double configured = FVconfiguration_BeamDistance();
-    const double distance = configured > nothing ? configured : TarvQGF_AxialAdvance(area.qgf);
+    const double distance = BeamDistance(area);
     const std::int32_t beamsOfHead = area.twinHeadMode ? area.beamCount / 2 : area.beamCount;
     for (std::int32_t beam = 0; beam < area.beamCount; ++beam)
         repeat.positions[static_cast<std::size_t>(beam)] =
@@ -221,6 +225,20 @@ bool ShareLinesOut(TarvEngraveArea& area, Owned<FVmessage>& message) {
 }
 
 // ---- Along the cylinder --------------------------------------------------------------------------
+
+// Backwards the second head comes first, and beams that share tracks run from the last to the first. Fewer
+// beams in the last pass still have to meet the tracks of the others.
+void PlaceFirstBeam(TarvEngraveArea& area, const FLNTFHandle* ruz) {
+    if (!area.params.job.MirrorX) return;
+    FLNTFParams whole;
+    FLNTF_GetParams(ruz, whole);
+    if (area.twinHeadMode) {
+        MoveStart(area, FVconfiguration_ShiftedTrackRepeatOffset());
+    } else if (SharesTracks(whole)) {
+        MoveStart(area,
+                  (area.beamCount - std::max<std::int32_t>(whole.MultiChannel, 1)) * BeamDistance(area));
+    }
+}
 
 // Every layer begins with another beam, so that differences between the beams do not add up.
 std::int32_t LayerBeamOffset(const TarvEngraveArea& area) {
@@ -265,6 +283,7 @@ bool PlaceAlong(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>&
     area.axialPixel = static_cast<std::int32_t>(tracks);
     const double advance = TarvQGF_AxialAdvance(area.qgf);
     MoveStart(area, area.startOffset * (job.MirrorX ? advance : -advance));
+    PlaceFirstBeam(area, ruz);
     return true;
 }
 
@@ -390,9 +409,12 @@ TarvBeamMapping TarvEngraveArea_BeamMapping(const TarvEngraveArea& area, bool fo
     const bool reverse = TarvEngraveArea_ReverseBeamOrder(area.params.job, forImage);
     const std::int32_t beamsOfHead = area.twinHeadMode ? area.beamCount / 2 : area.beamCount;
     const std::int32_t last = area.twinHeadMode ? TarvNumBeams / 2 - 1 : beamsOfHead - 1;
+    const bool secondHeadFirst = area.twinHeadMode && area.params.job.MirrorX && !forImage;
     for (std::int32_t beam = 0; beam < area.beamCount; ++beam) {
-        const std::int32_t ofHead = beam % beamsOfHead, head = beam < beamsOfHead ? 0 : TarvNumBeams / 2;
-        slots[static_cast<std::size_t>(beam)] = head + (reverse ? last - ofHead : ofHead);
+        const std::int32_t ofHead = beam % beamsOfHead;
+        const bool secondHead = (beam >= beamsOfHead) != secondHeadFirst;
+        slots[static_cast<std::size_t>(beam)] =
+            (secondHead ? TarvNumBeams / 2 : 0) + (reverse ? last - ofHead : ofHead);
     }
     return slots;
 }

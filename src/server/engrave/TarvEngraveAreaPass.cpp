@@ -3,8 +3,8 @@
 
 #include "server/protocol/FVlog.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstdlib>
 
 namespace {
 
@@ -30,6 +30,11 @@ bool FillBuffer(TarvEngraveArea& area, TarvBuffer* ring, std::int32_t& tracks, O
     return true;
 }
 
+// Tracks that are still to come before the first line.
+std::int32_t TracksBefore(const TarvEngraveArea& area, std::int32_t tracks) {
+    return std::max(area.startOffset - tracks, 0);
+}
+
 // Tracks that a jump may pass over now; 0: none.
 std::int32_t PendingJump(TarvEngraveArea& area, std::int32_t tracks) {
     if (area.params.job.NoFastAdvance) return 0;
@@ -43,8 +48,7 @@ std::int32_t PendingJump(TarvEngraveArea& area, std::int32_t tracks) {
     // What the ring of buffers still holds has to be engraved before.
     if ((tracks - area.firstSkipTrack) / step < area.ringRotations - 1) return 0;
 
-    std::int32_t jump = blank;
-    if (tracks == 0) jump += area.startOffset;
+    std::int32_t jump = blank + TracksBefore(area, tracks);
     jump -= jump % step;
     if (area.engraveParameters.spiral) jump -= step; // the head gets up to speed again
     return jump >= area.skipMinimum ? jump : 0;
@@ -69,7 +73,7 @@ bool Jump(TarvBox* box, TarvEngraveArea& area, std::int32_t jump, std::int32_t& 
     }
     NoteJump(area, jump, target);
     area.currentPosition = target;
-    if (!TarvQGF_SkipScans(area.qgf, tracks == 0 ? jump - area.startOffset : jump, message)) return false;
+    if (!TarvQGF_SkipScans(area.qgf, jump - TracksBefore(area, tracks), message)) return false;
     tracks += jump;
     return true;
 }

@@ -245,7 +245,7 @@ void Convert(const TarvQGF& qgf, std::size_t beam, const SScan& scan) {
 
 bool IsOff(const TarvQGF& qgf, std::uint8_t color) {
     return TarvQGF_IsLaserOff(&qgf, color, 0) &&
-           (!qgf.repetition.buffer || TarvQGF_IsLaserOff(&qgf, color, qgf.repetition.readingBeams));
+           (!qgf.repetition.buffer || TarvQGF_IsLaserOff(&qgf, color, qgf.repetition.beams - 1));
 }
 
 std::int64_t BlankDataLines(TarvQGF& qgf, std::uint8_t off) {
