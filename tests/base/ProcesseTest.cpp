@@ -1,6 +1,7 @@
 #include "base/Processe.h"
 
 #include "base/DirAcces.h"
+#include "base/FileIO.h"
 #include "base/Messages.h"
 #include "base/SCipcSig.h"
 #include "base/Utility.h"
@@ -116,8 +117,7 @@ TEST(Processe, FaultIsReportedAndEndsInOrder) {
 }
 
 PROGRAM(RaisesOutsideLevels) {
-    Messages_SupplyAdditionalInfo("a name");
-    Messages_Error("BStorage", 1);
+    FileIO_Open("missing", FileAccessMode::Read);
     std::puts("still here");
 }
 
@@ -125,12 +125,13 @@ TEST(Processe, FatalErrorShowsItsReasons) {
     Child child("RaisesOutsideLevels");
     EXPECT_EQ(child.status(), 2);
     EXPECT_EQ(child.output(), "");
-    EXPECT_EQ(child.errors(), "\n"
-                              "What went wrong, the latest first:\n"
-                              "    (BStorage,   1) : A block of no bytes was asked for.\n"
-                              "    a name\n"
-                              "RaisesOutsideLevels ends because of this error.\n"
-                              "Please keep this text for the support team.\n");
+    EXPECT_TRUE(child.errors().starts_with("\n"
+                                           "What went wrong, the latest first:\n"
+                                           "    (FileIO,     3) : The file doesn't exist.\n"))
+        << child.errors();
+    EXPECT_NE(child.errors().find("\n    File 'missing'"), std::string::npos);
+    EXPECT_TRUE(child.errors().ends_with("RaisesOutsideLevels ends because of this error.\n"
+                                         "Please keep this text for the support team.\n"));
     EXPECT_FALSE(fs::exists(child.runFile()));
 
     Child core("RaisesOutsideLevels", {"TEST=1"});
