@@ -330,4 +330,135 @@ TEST_F(Link, SaysWhenItsPortIsTaken) {
     EXPECT_EQ(text, "Cannot setup socket service at port 4004 (connection to Fotravo (Java))");
 }
 
+// The strings of a request's array, each on its line.
+std::string Lines(const std::string& text) {
+    Owned<FVrequest> request;
+    Owned<FVmessage> message;
+    EXPECT_TRUE(FVrequest_Parse(text, "test", request, message));
+    const FVparameter* array = nullptr;
+    EXPECT_TRUE(FVrequest_GetArray(request, "messages", array));
+    bool flag = false;
+    FVrequest_GetBool(request, "headingEmptyLine", flag);
+    FVrequest_GetBool(request, "trailingEmptyLine", flag);
+    std::string lines;
+    for (std::size_t i = 0; i < FVparameter_ArrayLength(array); ++i) {
+        const FVparameter* element = nullptr;
+        std::string line;
+        FVparameter_GetElement(array, i, element);
+        EXPECT_TRUE(FVparameter_GetString(element, line));
+        lines += line + "\n";
+    }
+    return lines;
+}
+
+TEST_F(Link, LogsEngravings) {
+    FrontEnd frontEnd;
+    serve();
+    FLNTFParams job;
+    job.Description = "host:/jobs/2026/roses.12.ruz";
+    job.RotationSpeed = 600;
+    job.CylinderRadius = 50000;
+    job.CrowningRadiusDelta = -10;
+    job.ScaleX = 1;
+    job.TrackRepeat = 2;
+    job.TrackRepeatMode = FLTrackRepeatMode::TrackMultiChannel;
+    job.HelixCompensationMode = FLHelixCompensationMode::Standard;
+    job.ReturnMode = FLReturnMode::ToOrigin;
+    job.MirrorX = true;
+    FVconfiguration_config.beamShift[1] = 2.5;
+    FVmachine_LogEngravingStart(machine, nullptr, job, 3, "online");
+    Texts texts = frontEnd.received();
+    ASSERT_EQ(texts.size(), 2U);
+    EXPECT_EQ(texts[0], "logEngravingStart name=S8:roses.12");
+    EXPECT_EQ(
+        Lines(texts[1]), "Description = host:/jobs/2026/roses.12.ruz\n"
+                         "Mode = online\n"
+                         "Rotation speed = 600.000 rpm\n"
+                         "Laser intensity = 0.000 %\n"
+                         "Laser lamp current = 0.000 A\n"
+                         "Cylinder radius = 50.000 mm\n"
+                         "Focus offset = 0.000 mm\n"
+                         "Axial offset = 0.000 mm\n"
+                         "Circumferential offset = 0.000 mm\n"
+                         "Crowning radius delta = -0.010 mm\n"
+                         "Beam count = 1\n"
+                         "Beam distance = 0.000 \xB5m\n"
+                         "Beam shift = 0.000 2.500 0.000 0.000 0.000 0.000 0.000 0.000 \xB5m\n"
+                         "Beam width = 0.000 \xB5m\n"
+                         "Track repeat = 2\n"
+                         "Track repeat mode = " +
+                             [] {
+                                 std::string mode;
+                                 FLNTF_TrackRepeatModeToString(FLTrackRepeatMode::TrackMultiChannel, mode);
+                                 return mode;
+                             }() +
+                             "\n"
+                             "Shifted track repeat mode = 0\n"
+                             "Advance mode = Spiral/Helix\n"
+                             "Helix compensation = standard\n"
+                             "Area count = 3\n"
+                             "Layer count = 0\n"
+                             "Interrupt after track = 0\n"
+                             "Axial scale factor = 1.000 \n"
+                             "Balance cylinder = off\n"
+                             "Check vacuum = off\n"
+                             "Weekend mode = off\n"
+                             "Fast advance = on\n"
+                             "QGF multi send = off\n"
+                             "Focus return = on\n"
+                             "Axial return mode = " +
+                             [] {
+                                 std::string mode;
+                                 FLEngrPrm_ReturnModeToString(FLReturnMode::ToOrigin, mode);
+                                 return mode;
+                             }() +
+                             "\n"
+                             "TarvBox firmware version = 0.0.0\n"
+                             "TarvBoxServer version = " +
+                             Version_GetVersionString() +
+                             "\n"
+                             "Fotravo version = <VERSION>\n");
+
+    FVengravingParams area;
+    area.job = job;
+    area.repeatIndex = 1;
+    area.repeatCount = 3;
+    area.areaIndex = 0;
+    area.advancePosition = 12345;
+    area.focusPosition = 240000;
+    area.rotations = 600;
+    TarvEngraveParameters board;
+    TarvBox_InitTarvEngraveParameters(board);
+    board.spiral = false;
+    board.headSettleTime = 250000;
+    board.advanceTicksPerRotation = 10;
+    board.numDrumPixels = 3142;
+    FVmachine_LogAreaParameter(machine, 40, 2, 4, false, area, board);
+    FVmachine_LogEngravingEnd(machine, true);
+    texts = frontEnd.received();
+    ASSERT_EQ(texts.size(), 2U);
+    EXPECT_NE(texts[0].find("headingEmptyLine=Btrue"), std::string::npos);
+    EXPECT_EQ(Lines(texts[0]), "AREA 1 (repeat 2/3):\n"
+                               "Advance position = 12.345 mm\n"
+                               "Circumferential position = 0.000 mm\n"
+                               "Advance per revolution = 10.000 steps / 10.000 \xB5m\n"
+                               "Head settle time (block mode advance) = 2.500 ms\n"
+                               "Engraving direction = right ==> left\n"
+                               "Focus position = 240.000 mm\n"
+                               "Focus offset = 10.000 mm\n"
+                               "Axial pixel = 40\n"
+                               "Circumference pixel = 3142\n"
+                               "Rotation speed = 600.000 rpm\n"
+                               "Interleave = 2\n"
+                               "Beam count = 4\n"
+                               "Clean exhauster = off\n"
+                               "Inverse = on\n"
+                               "Mirror image = off\n"
+                               "Bilevel = off\n"
+                               "Twin head mode = off\n"
+                               "Beam count = 4\n"
+                               "Track repeat = 2\n");
+    EXPECT_EQ(texts[1], "logEngravingEnd successful=Btrue");
+}
+
 } // namespace

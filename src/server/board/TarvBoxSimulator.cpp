@@ -7,6 +7,7 @@
 #include "server/protocol/FVmessage.h"
 #include "server/protocol/FVrequest.h"
 
+#include <malloc.h>
 #include <utility>
 
 struct TarvBoxSimulator {
@@ -172,6 +173,11 @@ void Free(TarvBoxSimulator* client) noexcept {
 }
 
 Owned<TarvBoxSimulator> TarvBoxSimulator_Open(std::string_view host) {
+    // Every board buffer passes through memory of its size. The system would take that back each time, which
+    // costs more than sending it.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 64 << 20);
+
     Owned<TarvBoxSimulator> client = MakeOwned<TarvBoxSimulator>();
     client->host = host.empty() ? "localhost" : host;
     return connect(*client) ? std::move(client) : nullptr;

@@ -23,6 +23,11 @@ void FVbase_InitEngravingStatus(FVengravingStatus& status) {
     status = {};
 }
 
+void FVbase_InitEngravingParams(FVengravingParams& params) {
+    params = FVengravingParams();
+    FLNTF_SetDefaultParams(params.job, 0.0);
+}
+
 bool FVbase_ParseDriveEnumSet(std::string_view text, FVdriveSet& drives) {
     drives = {};
     if (!text.starts_with('[') || !text.ends_with(']')) return false;
