@@ -55,7 +55,7 @@ struct FLLayerParams {
     bool cleanExhauster = false;
     bool reverseLayers = false;
     bool returnFocusOnInterrupt = false;
-    FLLayer layers[FLTypes_maxLayers] = {};
+    FLLayer layers[FLTypes_maxLayers];
 };
 void FLTypes_InitLayerParams(FLLayerParams& params);
 bool FLTypes_EqualLayerParams(const FLLayerParams& a, const FLLayerParams& b);
