@@ -43,8 +43,6 @@
 
 class ChannelSet;
 
-void SDataIO_Body();
-
 enum class SDataIOError : std::uint8_t { None = 0, Syntax = 1, NestedParse = 4 };
 extern SDataIOError SDataIO_error; // of the last reading; what was read is to be discarded
 

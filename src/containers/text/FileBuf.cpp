@@ -1,0 +1,114 @@
+#include "containers/text/FileBuf.h"
+
+#include "base/Messages.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr std::size_t largestBuffer = 32000;
+
+// Pipes have none.
+double position(FileIO file) {
+    const ErrorLevel level;
+    const double found = FileIO_GetPos(file);
+    return FileIO_ioError == ioNone ? found : 0;
+}
+
+void start(FileBuf& buffer, FileIO file, std::size_t elementSize) {
+    const std::size_t size = buffer.bytes.size();
+    buffer.file = file;
+    buffer.elementSize = std::clamp<std::size_t>(elementSize, 1, size);
+    buffer.filled = size / buffer.elementSize * buffer.elementSize;
+}
+
+// FALSE at the end of the file, or when it can't be read.
+bool refill(FileBuf& buffer) {
+    buffer.start += static_cast<double>(buffer.index);
+    buffer.index = 0;
+    FileIO_Read(buffer.file, buffer.bytes.data(),
+                buffer.bytes.size() / buffer.elementSize * buffer.elementSize);
+    buffer.filled = FileIO_bytesTransferred;
+    if (buffer.filled == 0) return false;
+    FileIO_ioError = ioNone;
+    return true;
+}
+
+// Room for one element.
+void makeRoom(FileBuf& buffer) {
+    FileIO_ioError = ioNone;
+    if (buffer.index < buffer.filled) return;
+    FileIO_Write(buffer.file, buffer.bytes.data(), buffer.index);
+    buffer.start += static_cast<double>(buffer.index);
+    buffer.index = 0;
+}
+
+} // namespace
+
+void Free(FileBuf* buffer) noexcept {
+    FreeRecord(buffer);
+}
+
+Owned<FileBuf> FileBuf_InitBuffer(std::size_t size) {
+    Owned<FileBuf> buffer = MakeOwned<FileBuf>();
+    buffer->bytes.resize(std::clamp<std::size_t>(size, 1, largestBuffer));
+    return buffer;
+}
+
+void FileBuf_DisposeBuffer(Owned<FileBuf>& buffer) {
+    buffer = nullptr;
+}
+
+void FileBuf_StartRead(FileBuf& buffer, FileIO file, std::size_t elementSize) {
+    start(buffer, file, elementSize);
+    buffer.index = buffer.filled;
+    buffer.start = position(file) - static_cast<double>(buffer.index);
+}
+
+char FileBuf_ReadCh(FileBuf& buffer) {
+    if (buffer.index == buffer.filled) {
+        if (!refill(buffer)) return '\n';
+        std::replace(buffer.bytes.begin(), buffer.bytes.begin() + static_cast<std::ptrdiff_t>(buffer.filled),
+                     '\t', ' ');
+    }
+    FileIO_ioError = ioNone;
+    return buffer.bytes[buffer.index++];
+}
+
+void FileBuf_Read(FileBuf& buffer, void* element) {
+    FileIO_ioError = ioNone;
+    if (buffer.index == buffer.filled && !refill(buffer)) return;
+    const std::size_t size = std::min(buffer.elementSize, buffer.filled - buffer.index);
+    std::memcpy(element, buffer.bytes.data() + buffer.index, size);
+    buffer.index += size;
+}
+
+void FileBuf_EndRead(FileBuf&) {}
+
+void FileBuf_StartWrite(FileBuf& buffer, FileIO file, std::size_t elementSize) {
+    start(buffer, file, elementSize);
+    buffer.index = 0;
+    buffer.start = position(file);
+}
+
+void FileBuf_WriteCh(FileBuf& buffer, char c) {
+    makeRoom(buffer);
+    buffer.bytes[buffer.index++] = c;
+}
+
+void FileBuf_Write(FileBuf& buffer, const void* element) {
+    makeRoom(buffer);
+    std::memcpy(buffer.bytes.data() + buffer.index, element, buffer.elementSize);
+    buffer.index += buffer.elementSize;
+}
+
+void FileBuf_EndWrite(FileBuf& buffer) {
+    FileIO_Write(buffer.file, buffer.bytes.data(), buffer.index);
+    buffer.start += static_cast<double>(buffer.index);
+    buffer.index = 0;
+}
+
+double FileBuf_GetPos(const FileBuf& buffer) {
+    return buffer.start + static_cast<double>(buffer.index) - 1;
+}
