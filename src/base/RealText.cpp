@@ -132,6 +132,23 @@ std::string FormatDynamicReal(std::int32_t precision, double value) {
     return text;
 }
 
+std::string FormatPlacedReal(std::int32_t digits, double value) {
+    const bool negative = value < 0;
+    Scaled number = Normalise(std::fabs(value));
+    std::string text;
+    const std::int64_t place =
+        digits < 0 ? 1 - std::int64_t{digits} : std::int64_t{digits} + number.exponent + 1;
+    if (place > 0) Round(number, place);
+    if (digits >= 0) {
+        PutFixed(text, number, negative, 0, digits);
+        return text;
+    }
+    PutFixed(text, {number.mantissa, 0}, negative, 0, -digits);
+    PutExponent(text, number.exponent, 3);
+    if (number.exponent == 0) text[text.size() - 4] = '-';
+    return text;
+}
+
 bool RealReader::Take(char c) {
     const bool digit = c >= '0' && c <= '9';
     if (state_ == Start && (c == '+' || c == '-')) {

@@ -16,6 +16,10 @@ std::string FormatReal(std::int32_t width, std::int32_t digits, double value, Ex
 // Halves are rounded a little earlier than above.
 std::string FormatDynamicReal(std::int32_t precision, double value);
 
+// The form of formatted printing: no field, negative digits give the exponent form ("1.50E+003",
+// "1.00E-000").
+std::string FormatPlacedReal(std::int32_t digits, double value);
+
 // Takes the characters of a number one by one.
 class RealReader {
 public:
