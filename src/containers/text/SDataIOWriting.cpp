@@ -180,12 +180,9 @@ void SDataIO_WriteReal(SIdPoolId field, double value) {
 void SDataIO_WriteStr(SIdPoolId field, std::string_view text) {
     text = UpToNul(text).substr(0, longestText);
     if (isSuppressed(text.empty())) return;
-    std::string quoted = "\"";
-    for (const char c : text) {
-        if (c == '"' || c == '\\') quoted += '\\';
-        quoted += c;
-    }
-    writeText(field, quoted + '"');
+    std::string escaped(text);
+    StringOp_Escape(escaped, "\"\\");
+    writeText(field, '"' + escaped + '"');
 }
 
 void SDataIO_WriteBool(SIdPoolId field, bool value) {

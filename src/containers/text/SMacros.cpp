@@ -124,25 +124,35 @@ void openWindow() {
 
 constexpr int endOfFile = -1;
 
-int nextOfFile() {
+int peekOfFile() {
     Source& source = input->sources.back();
-    if (!source.pushedBack.empty()) {
-        const char c = source.pushedBack.back();
-        source.pushedBack.pop_back();
-        return static_cast<unsigned char>(c);
-    }
+    if (!source.pushedBack.empty()) return static_cast<unsigned char>(source.pushedBack.back());
     const char c = FileBuf_ReadCh(*source.buffer);
     if (FileIO_ioError != ioNone) {
         if (FileIO_ioError != ioEndOfFile) SMacros_unreadable = true;
         return endOfFile;
     }
-    if (echoing) {
-        if (c == '\n' && echoMode < 5) FileIO_WriteChar(FileIO_stderr, '.');
-        SEchoBuf_PutChar(c == '\n' || (c >= ' ' && c < 127) ? c : '?');
-    }
+    --source.buffer->index;
     return static_cast<unsigned char>(c);
 }
 
+int nextOfFile() {
+    const int c = peekOfFile();
+    if (c == endOfFile) return c;
+    Source& source = input->sources.back();
+    if (!source.pushedBack.empty()) {
+        source.pushedBack.pop_back();
+        return c;
+    }
+    ++source.buffer->index;
+    if (echoing) {
+        if (c == '\n' && echoMode < 5) FileIO_WriteChar(FileIO_stderr, '.');
+        SEchoBuf_PutChar(c == '\n' || (c >= ' ' && c < 127) ? static_cast<char>(c) : '?');
+    }
+    return c;
+}
+
+// Of a letter that was none after all.
 void pushBack(int c) {
     if (c != endOfFile) input->sources.back().pushedBack += static_cast<char>(c);
 }
@@ -155,7 +165,7 @@ int accentedLetter() {
     };
     static constexpr Accent accents[] = {
         {'"', "AOUaous", "\xC4\xD6\xDC\xE4\xF6\xFC\xDF"},
-        {'\'', "Eeaou", "\xC9\xE1\xE9\xF3\xFA"},
+        {'\'', "Eaeou", "\xC9\xE1\xE9\xF3\xFA"},
         {'^', "AEIOUaeiou", "\xC2\xCA\xCE\xD4\xDB\xE2\xEA\xEE\xF4\xFB"},
         {'<', "AEIOUaeiou<", "\xC2\xCA\xCE\xD4\xDB\xE2\xEA\xEE\xF4\xFB\xAB"},
         {'~', "Naenou", "\xD1\xE0\xE8\xF1\xF2\xF9"},
@@ -195,20 +205,13 @@ int nextWithoutComments() {
     int c = nextOfFile();
     if (c == '\\' && texUmlauts()) c = accentedLetter();
     if (inString) return c;
-    while (c == '(') {
-        const int next = nextOfFile();
-        if (next != '*') {
-            pushBack(next);
-            return c;
-        }
+    while (c == '(' && peekOfFile() == '*') {
+        nextOfFile();
         if (!skipComment()) return endOfFile;
         c = nextOfFile();
     }
     if (!isBlank(c)) return c;
-    do {
-        c = nextOfFile();
-    } while (isBlank(c));
-    pushBack(c);
+    while (isBlank(peekOfFile())) nextOfFile();
     return ' ';
 }
 
@@ -372,7 +375,7 @@ void readBody(std::string& body) {
             const std::string_view between =
                 std::string_view(body).substr(end, body.size() - 5 - end).substr(endIsNear ? 3 : 0);
             endIsNear = endIsNear && std::all_of(between.begin(), between.end(), isWhite);
-            depth += endIsNear ? -1u : 1u;
+            depth = endIsNear ? depth - 1 : depth + 1;
             endIsNear = false;
         }
         inString = quote != '\0' && depth > 0;
