@@ -114,9 +114,11 @@ enum class SReqObjForm : std::uint8_t { Plain, Pretty };
 void SReqObj_ToString(const SReqObj* object, SReqObjForm form, TextOut text); // a cut text ends in "..."
 void SReqObj_WriteDebug(const SReqObj* object, SReqObjForm form);
 
-// Escaped texts are ASCII: "*3B" stands for a semicolon. Both conversions tell whether anything changed.
+// Escaped texts are ASCII: "*3B" stands for a semicolon. TRUE when anything was escaped.
 bool SReqObj_EscapeString(std::string_view text, TextOut escaped);
 void SReqObj_UnescapeString(std::string_view text, TextOut plain);
+
+// TRUE when a conversion took place; else the result is empty, and the text can or must stay as it is.
 bool SReqObj_RecodeString(SReqObjEncoding from, SReqObjEncoding to, std::string_view text, TextOut result);
 bool SReqObj_RecodeDynString(SReqObjEncoding from, SReqObjEncoding to, const DynStr& string, DynStr& result);
 
