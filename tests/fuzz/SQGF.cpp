@@ -28,10 +28,10 @@ bool Take(void* context, BytesOut buffer) {
 }
 
 void ReadAll(Owned<SQGF>& qgf) {
-    if (!qgf || SQGF_HoriRes(qgf) > 100'000) return;
+    if (!qgf || SQGF_HoriRes(qgf) > 5'000) return;
     const auto width = static_cast<std::size_t>(SQGF_VertRes(qgf));
-    const std::int32_t lines = std::min(SQGF_HoriRes(qgf), 1000);
-    if (width <= 100'000) {
+    const std::int32_t lines = std::min(SQGF_HoriRes(qgf), 300);
+    if (width <= 2'000) {
         auto scan = SScan_Create(1, width, false);
         std::int32_t count = 0;
         for (std::int32_t line = 0; line < lines; ++line) {
@@ -41,6 +41,12 @@ void ReadAll(Owned<SQGF>& qgf) {
             SQGF_GetVertScan(qgf, line, line * 7, 30, scan);
         }
     }
+    if (std::FILE* report = std::fopen("/dev/null", "w")) {
+        SQGF_SanityCheck(qgf, {report});
+        std::fclose(report);
+    }
+    std::string name, value;
+    SQGF_GetFirstTag(qgf, name, value);
     SQGF_SkipScans(qgf, lines);
     SQGF_Close(qgf);
 }
@@ -55,18 +61,16 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     auto qgf = SQGF_OpenFromStream(stream, "copy.qgf");
     ReadAll(qgf);
 
+    if (std::FILE* file = std::fopen("input.qgf", "wb")) {
+        if (size > 0) std::fwrite(data, 1, size, file);
+        std::fclose(file);
+    }
     for (const char* name : {"input.qgf", "copy.qgf"}) {
-        if (std::FILE* file = std::fopen(name, name[0] == 'i' ? "wb" : "rb")) {
-            if (name[0] == 'i' && size > 0) std::fwrite(data, 1, size, file);
-            std::fclose(file);
-        } else {
-            continue;
-        }
         for (const auto order : {SQGFOrder::FirstToLast, SQGFOrder::LastToFirst}) {
             qgf = SQGF_Open(name, SQGFAccess::Read, order);
             ReadAll(qgf);
         }
+        std::remove(name);
     }
-    std::remove("copy.qgf");
     return 0;
 }

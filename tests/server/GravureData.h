@@ -1,9 +1,12 @@
 // Gravure data made and read by the Python tools, which share nothing with the code under test.
 #pragma once
 
+#include "base/Bytes.h"
 #include "base/Messages.h"
 #include "image/SScan.h"
+#include "ipc/Socket.h"
 #include "server/qgf/SQGF.h"
+#include "support/Loopback.h"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +14,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -71,4 +75,43 @@ inline std::vector<std::string> ReadLines(SQGF* qgf) {
     auto scan = SScan_Create(1, static_cast<std::size_t>(SQGF_VertRes(qgf)), false);
     while (SQGF_ReadScan(qgf, scan)) lines.push_back(LineOf(scan));
     return lines;
+}
+
+inline Owned<SScan> ScanOf(std::string_view line) {
+    auto scan = SScan_Create(1, line.size(), false);
+    std::copy(line.begin(), line.end(), static_cast<std::uint8_t*>(scan->channels[0]));
+    return scan;
+}
+
+inline void Write(SQGF* qgf, std::string_view line) {
+    SQGF_WriteScanLeftRight(qgf, ScanOf(line));
+    EXPECT_EQ(SQGF_error, qgfNone);
+}
+
+// A sender's connection, and what arrives at the other end.
+class Line {
+public:
+    Line() {
+        const std::uint16_t port = FreePort();
+        service_ = Socket_SetupService(port, 4'000'000);
+        peer_.emplace(port);
+        Socket_WaitForRequests(*service_, 5000);
+        connection = Socket_AcceptConn(*service_);
+    }
+    std::string received() {
+        Socket_CloseConn(connection);
+        return peer_->receive(100'000'000);
+    }
+    Owned<SocketConnection> connection;
+
+private:
+    Owned<SocketService> service_;
+    std::optional<Peer> peer_;
+};
+
+inline std::vector<std::int32_t> CodesBehindHeader(const std::string& bytes) {
+    std::vector<std::int32_t> codes;
+    for (std::size_t at = 1024; at + 4 <= bytes.size(); at += 4)
+        codes.push_back(LoadNumber<std::int32_t>(&bytes[at], ByteOrder::BigEndian));
+    return codes;
 }

@@ -1,9 +1,5 @@
 #include "GravureData.h"
 
-#include "base/Bytes.h"
-#include "ipc/Socket.h"
-#include "support/Loopback.h"
-
 #include <csignal>
 #include <map>
 #include <sys/resource.h>
@@ -19,45 +15,6 @@ SQGFParams ParamsOf(const GravureFile& file) {
     params.axialAdvance = 12.5;
     params.name.set("//host/a.qgf");
     return params;
-}
-
-Owned<SScan> ScanOf(std::string_view line) {
-    auto scan = SScan_Create(1, line.size(), false);
-    std::copy(line.begin(), line.end(), static_cast<std::uint8_t*>(scan->channels[0]));
-    return scan;
-}
-
-void Write(SQGF* qgf, std::string_view line) {
-    SQGF_WriteScanLeftRight(qgf, ScanOf(line));
-    EXPECT_EQ(SQGF_error, qgfNone);
-}
-
-// A sender's connection, and what arrives at the other end.
-class Line {
-public:
-    Line() {
-        const std::uint16_t port = FreePort();
-        service_ = Socket_SetupService(port, 4'000'000);
-        peer_.emplace(port);
-        Socket_WaitForRequests(*service_, 5000);
-        connection = Socket_AcceptConn(*service_);
-    }
-    std::string received() {
-        Socket_CloseConn(connection);
-        return peer_->receive(100'000'000);
-    }
-    Owned<SocketConnection> connection;
-
-private:
-    Owned<SocketService> service_;
-    std::optional<Peer> peer_;
-};
-
-std::vector<std::int32_t> CodesBehindHeader(const std::string& bytes) {
-    std::vector<std::int32_t> codes;
-    for (std::size_t at = 1024; at + 4 <= bytes.size(); at += 4)
-        codes.push_back(LoadNumber<std::int32_t>(&bytes[at], ByteOrder::BigEndian));
-    return codes;
 }
 
 std::map<std::string, std::string> TagsOf(SQGF* qgf) {

@@ -10,7 +10,9 @@
 #include "image/SCompress.h"
 #include "server/qgf/SQGF.h"
 
+#include <limits>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -59,7 +61,10 @@ struct SQGFStatistics { // lengths of runs
     std::int64_t hugeRuns = 0;
 };
 
-struct SQGFSanityCheck; // defined by the check
+struct SQGFSanityCheck {
+    std::int64_t tracks = 0;   // accounted for so far
+    std::int64_t position = 0; // of the next record, or of the fault
+};
 
 struct SQGF {
     std::string name;
@@ -82,7 +87,7 @@ struct SQGF {
     std::vector<std::uint8_t> buffer; // coded data of a line
     std::vector<std::uint8_t> compressed;
     Owned<SCompressEngine> decompressor;
-    std::shared_ptr<SQGFSanityCheck> sanityCheck;
+    std::optional<SQGFSanityCheck> sanityCheck;
 
     // Writing.
     Owned<OutputStream> fileOutput;
@@ -128,9 +133,6 @@ bool SQGF_UseGreyLevelDir(const SQGF& qgf);
 bool SQGF_ReadGreyLevelDir(SQGF& qgf);
 bool SQGF_WriteGreyLevelDir(const SQGF& qgf);
 
-// Reading one record of a file. Without a known length the line ends where its runs do.
-bool SQGF_ReadCode(SQGF& qgf, std::int32_t line, std::int32_t& code);
-
 // Coding of lines, in SQGFCoding.cpp. A window is a part of a line.
 struct SQGFWindow {
     std::span<std::uint8_t> pixels;
@@ -143,6 +145,12 @@ void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count)
 void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window);
 void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window);
 void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& window);
+
+// Reading a record. When its code is 0, the line's data follow, of a length that only a directory knows; null
+// passes over them.
+inline constexpr std::int64_t SQGF_anyLength = std::numeric_limits<std::int64_t>::max();
+bool SQGF_ReadCode(SQGF& qgf, std::int32_t line, std::int32_t& code);
+bool SQGF_TakeLine(SQGF& qgf, std::int64_t length, SQGFWindow* window);
 
 // The other way round: whole lines into a buffer of twice their length, and the size of the coded data.
 std::size_t SQGF_ScanToBuffer(std::span<const std::uint8_t> line, std::uint8_t* coded,

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::size_t magicAndVersion = 8;
+constexpr std::size_t blockSize = 1 << 16; // of a directory
 
 // Both walk over the fields in their stored order.
 class Reader {
@@ -102,7 +103,7 @@ void WalkHeader(Codec& codec, Params& params, Offsets& offsets) {
 }
 
 template <class Offset> bool ReadOffsets(BFileIO file, std::vector<std::int64_t>& lineDir) {
-    std::vector<std::byte> block(std::size_t{1} << 16);
+    std::vector<std::byte> block(std::min(blockSize, lineDir.size() * sizeof(Offset)));
     for (std::size_t line = 0; line < lineDir.size();) {
         const std::size_t count = std::min(block.size() / sizeof(Offset), lineDir.size() - line);
         BFileIO_Read(file, block.data(), count * sizeof(Offset));
@@ -115,7 +116,7 @@ template <class Offset> bool ReadOffsets(BFileIO file, std::vector<std::int64_t>
 }
 
 template <class Offset> bool WriteOffsets(BFileIO file, const std::vector<std::int64_t>& lineDir) {
-    std::vector<std::byte> block(std::size_t{1} << 16);
+    std::vector<std::byte> block(std::min(blockSize, lineDir.size() * sizeof(Offset)));
     for (std::size_t line = 0; line < lineDir.size();) {
         const std::size_t count = std::min(block.size() / sizeof(Offset), lineDir.size() - line);
         for (std::size_t i = 0; i < count; ++i)

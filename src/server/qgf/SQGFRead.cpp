@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr std::int32_t lookAheadTime = 1000; // ms
+constexpr std::int32_t lookAheadTime = 1000;  // ms
+constexpr std::size_t longestUnpacked = 1032; // bytes from one packed one
 
 bool Fail(SQGFError code) {
     SQGF_Error(code);
@@ -76,10 +77,15 @@ bool GoTo(SQGF& qgf, std::int32_t line) {
     return BFileIO_ioError == ioNone;
 }
 
-// Into a buffer of the handle, which grows.
+// Into a buffer of the handle, which grows as the bytes arrive: the size may be a lie.
 bool TakeData(SQGF& qgf, std::vector<std::uint8_t>& buffer, std::size_t size) {
-    if (buffer.size() < size) buffer.resize(size);
-    return SQGF_TakeBytes(qgf, {buffer.data(), size});
+    constexpr std::size_t most = 1 << 20;
+    for (std::size_t done = 0, portion = 0; done < size; done += portion) {
+        portion = std::min(size - done, most);
+        if (buffer.size() < done + portion) buffer.resize(done + portion);
+        if (!SQGF_TakeBytes(qgf, {&buffer[done], portion})) return false;
+    }
+    return true;
 }
 
 bool PassOver(SQGF& qgf, std::size_t size) {
@@ -93,16 +99,11 @@ bool PassOver(SQGF& qgf, std::size_t size) {
 }
 
 // Runs without their size in front. Only what the line certainly still has is taken at a time.
-bool TakeRuns(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
+bool TakeRuns(SQGF& qgf, std::int64_t length, SQGFWindow& window) {
     const bool pairs = qgf.params.coding == SQGFCoding::Greyscale;
     const std::size_t longestRun = pairs ? 255 : 128, runSize = pairs ? 2 : 1;
     const std::size_t width = Width(qgf);
-    std::size_t stored = npos;
-    if (qgf.file) {
-        const std::int64_t length = SQGF_RecordLength(qgf, line) - 4;
-        if (length < 0) return false;
-        stored = static_cast<std::size_t>(length) / runSize;
-    }
+    std::size_t stored = static_cast<std::size_t>(length) / runSize;
     while (window.position < width && !window.full() && stored > 0) {
         const std::size_t before = window.position;
         const std::size_t runs = std::min((width - before + longestRun - 1) / longestRun, stored);
@@ -115,8 +116,9 @@ bool TakeRuns(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
 }
 
 bool Unpack(SQGF& qgf, std::size_t size, std::size_t& unpacked) {
-    if (qgf.buffer.size() <= Width(qgf)) qgf.buffer.resize(Width(qgf) + 1); // never null
-    if (SCompress_Decompress(qgf.decompressor, {qgf.compressed.data(), size}, {qgf.buffer.data(), Width(qgf)},
+    const std::size_t room = std::min(Width(qgf), size * longestUnpacked);
+    if (qgf.buffer.size() <= room) qgf.buffer.resize(room + 1); // never null
+    if (SCompress_Decompress(qgf.decompressor, {qgf.compressed.data(), size}, {qgf.buffer.data(), room},
                              unpacked)) {
         return true;
     }
@@ -126,43 +128,42 @@ bool Unpack(SQGF& qgf, std::size_t size, std::size_t& unpacked) {
     return Fail(qgfCompression);
 }
 
-// The data behind a skip code of 0. An empty window at the line's end passes over them.
-bool TakeLine(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
-    const bool unwanted = window.pixels.empty();
-    if (unwanted && qgf.file) return true; // its next record is found by the directory
-    if (qgf.params.version < 3) return TakeRuns(qgf, line, window);
-
-    const bool grey = qgf.params.coding == SQGFCoding::Greyscale;
+bool TakeLine(SQGF& qgf, std::int64_t length, SQGFWindow* window) {
     const std::size_t width = Width(qgf);
+    if (qgf.params.version < 3) {
+        SQGFWindow nothing{{}, width};
+        return TakeRuns(qgf, length, window ? *window : nothing);
+    }
+    const bool grey = qgf.params.coding == SQGFCoding::Greyscale;
     std::int32_t stored = 0;
     if (!TakeInt(qgf, stored)) return false;
     if (stored < 0) {
         if (qgf.params.version < 5 || !grey || stored != -qgf.params.bytesPerLine) return false;
-        if (unwanted) return PassOver(qgf, width);
+        if (!window) return PassOver(qgf, width);
         if (!TakeData(qgf, qgf.buffer, width)) return false;
-        SQGF_BufferToScanInv({qgf.buffer.data(), width}, window);
+        SQGF_BufferToScanInv({qgf.buffer.data(), width}, *window);
         return true;
     }
     const auto size = static_cast<std::size_t>(stored);
     if (size > 2 * width + 1024) return false; // packing never makes a line so much longer
-    if (unwanted) return PassOver(qgf, size);
+    if (!window) return PassOver(qgf, size);
     std::size_t unpacked = 0;
     if (!TakeData(qgf, qgf.compressed, size) || !Unpack(qgf, size, unpacked)) return false;
     if (grey) {
-        SQGF_BufferToScanDelta({qgf.buffer.data(), unpacked}, window);
+        SQGF_BufferToScanDelta({qgf.buffer.data(), unpacked}, *window);
     } else {
-        SQGF_BufferToScanRLC({qgf.buffer.data(), unpacked}, SQGFCoding::Bilevel, window);
+        SQGF_BufferToScanRLC({qgf.buffer.data(), unpacked}, SQGFCoding::Bilevel, *window);
     }
     return true;
 }
 
-// Widths come from outside, and so does what a line needs.
-bool TakeLineSafely(SQGF& qgf, std::int32_t line, SQGFWindow& window) {
-    try {
-        return TakeLine(qgf, line, window);
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+// Of a line that has data. The next record of a file is found by the directory, so nothing needs passing
+// over.
+bool TakeLineAt(SQGF& qgf, std::int32_t line, SQGFWindow* window) {
+    if (!qgf.file) return SQGF_TakeLine(qgf, SQGF_anyLength, window);
+    if (!window) return true;
+    const std::int64_t length = qgf.params.version < 3 ? SQGF_RecordLength(qgf, line) - 4 : SQGF_anyLength;
+    return length >= 0 && SQGF_TakeLine(qgf, length, window);
 }
 
 // Lines were delivered, all of them from the last record begun.
@@ -198,6 +199,14 @@ bool SQGF_ReadCode(SQGF& qgf, std::int32_t line, std::int32_t& code) {
     return GoTo(qgf, line) && TakeInt(qgf, code);
 }
 
+bool SQGF_TakeLine(SQGF& qgf, std::int64_t length, SQGFWindow* window) {
+    try {
+        return TakeLine(qgf, length, window);
+    } catch (const std::bad_alloc&) { // widths come from outside, and so does what a line needs
+        return false;
+    }
+}
+
 bool SQGF_ReadScan(SQGF* qgf, SScan* scan) {
     if (!MayRead(qgf)) return false;
     if (!HasLine(*qgf, qgf->currentLine)) return Fail(qgfNoSuchLine);
@@ -210,7 +219,7 @@ bool SQGF_ReadScan(SQGF* qgf, SScan* scan) {
     } else {
         scan->uniChannels.remove(0);
         SQGFWindow window{Pixels(*scan, width)};
-        if (!TakeLineSafely(*qgf, qgf->currentLine, window) || window.position != width)
+        if (!TakeLineAt(*qgf, qgf->currentLine, &window) || window.position != width)
             return Fail(qgfReadError);
     }
     Advance(*qgf, 1);
@@ -226,8 +235,7 @@ bool SQGF_SkipScans(SQGF* qgf, std::int32_t count) {
         if (qgf->skipCode != 0) {
             skipped = Covered(qgf->skipCode, count);
         } else {
-            SQGFWindow nothing{{}, Width(*qgf)};
-            if (!TakeLineSafely(*qgf, qgf->currentLine, nothing)) return Fail(qgfReadError);
+            if (!TakeLineAt(*qgf, qgf->currentLine, nullptr)) return Fail(qgfReadError);
         }
         Advance(*qgf, skipped);
         count -= skipped;
@@ -252,7 +260,7 @@ bool SQGF_GetVertScan(SQGF* qgf, std::int32_t line, std::int32_t x, std::int32_t
     scan->uniChannels.remove(0);
     SQGFWindow window{Pixels(*scan, length), static_cast<std::size_t>(x)};
     if (length == 0) return true;
-    if (!TakeLineSafely(*qgf, line, window)) return Fail(qgfReadError);
+    if (!TakeLineAt(*qgf, line, &window)) return Fail(qgfReadError);
     const std::size_t decoded = window.position - std::min(window.position, window.first);
     if (decoded < length) std::memset(&window.pixels[decoded], 255, length - decoded);
     return true;
