@@ -207,8 +207,9 @@ TEST(RuzFile, ReadsAndWritesEveryVersionAsOthersDo) {
                 continue;
             }
             for (const auto& [name, value] : areaValues(ruz, i))
-                if (expected.contains(prefix + name))
+                if (expected.contains(prefix + name)) {
                     EXPECT_EQ(value, expected.at(prefix + name)) << prefix + name;
+                }
         }
         for (std::int32_t i = 1; i <= 2; ++i) {
             FLNTFLut lut;
