@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/Text.h"
+#include "containers/SIdPool.h"
 
 #include <cstdint>
 
@@ -40,7 +41,6 @@ void FLEngrPrm_InverseToBlackLasers(bool inverse, bool flag, bool& blackLasers);
 void FLEngrPrm_BlackLasersToInverse(bool blackLasers, bool flag, bool& inverse);
 
 // The record as VALUES = { ... }; of the generic text records. Parse reads from the reader's position.
-using SIdPoolId = std::uint32_t;
 void FLEngrPrm_InitIds();
 void FLEngrPrm_Parse(FLEngraveParams& params);
 void FLEngrPrm_Generate(SIdPoolId id, const FLEngraveParams& params);

@@ -134,7 +134,8 @@ bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, Text
         message.set(SPrintf_Format(text, params.Gradation));
         return false;
     }
-    const Levels levels(params, gradation, false);
+    constexpr bool blackLasers = false; // BLACKLASERS3D, as sites have it that don't set it
+    const Levels levels(params, gradation, blackLasers);
     for (std::int32_t i = 0; i < 256; ++i) {
         std::int32_t level = rounded(levels.at(i) * params.IntensityFactor);
         if (FLNTF_binaryLayers) level = level > 127 ? 255 : 0;
