@@ -183,6 +183,7 @@ void readString() {
         Scanner_currString.set(Scanner_currLSTR);
     } else {
         SMacros_GetString(Scanner_currString, quote);
+        Scanner_currLSTR.set(Scanner_currString);
     }
     if (SMacros_currChar == quote) SMacros_GetChar();
 }

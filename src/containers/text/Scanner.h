@@ -76,13 +76,13 @@ extern double Scanner_currNumber;
 extern std::int64_t Scanner_currNumber64; // the digits before any point
 extern bool Scanner_currNumber64Valid;    // there was neither point nor exponent
 extern Text<128> Scanner_currString;
-extern Text<5120> Scanner_currLSTR; // only with long strings
+extern Text<5120> Scanner_currLSTR; // the whole text
 
 void Scanner_SetInput(FileIO file); // stays the caller's
 void Scanner_GetSym();
 
 std::uint32_t Scanner_KeyWord(std::string_view name); // its number in the process-wide table
-void Scanner_LongStrings(bool on);
-void Scanner_BuildInFeatures(bool on); // MACRO, INCLUDE and calls of macros
+void Scanner_LongStrings(bool on);                    // texts of up to 5120 characters, else 128
+void Scanner_BuildInFeatures(bool on);                // MACRO, INCLUDE and calls of macros
 void Scanner_EchoMode(std::uint32_t mode);
 double Scanner_GetPos();

@@ -1,0 +1,185 @@
+#include "containers/text/SAttriGe.h"
+
+#include "base/BConvert.h"
+#include "base/Messages.h"
+#include "base/OutIn.h"
+#include "base/Text.h"
+#include "containers/text/SyntaxGe.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+namespace {
+
+constexpr std::size_t listColumns = 12; // that an element of a list needs
+
+std::string nameOf(SIdPoolId id) {
+    std::string name;
+    SIdPool_GetId(id, name);
+    return name;
+}
+
+const SAttribute* find(const SAttribs& list, SIdPoolId name) {
+    const auto found = std::find_if(list.begin(), list.end(),
+                                    [&](const SAttribute& attribute) { return attribute.name == name; });
+    return found == list.end() ? nullptr : &*found;
+}
+
+// All bytes of the type. A value of an old file may be shorter; what it lacks is zero.
+class Value {
+public:
+    Value(const SAttribute& attribute, const SAttriType& type)
+        : bytes_(static_cast<const std::byte*>(attribute.value())) {
+        if (attribute.field || attribute.own.size() >= type.size) return;
+        whole_ = attribute.own;
+        whole_.resize(type.size);
+        bytes_ = whole_.data();
+    }
+    Value(const Value&) = delete;
+    Value& operator=(const Value&) = delete;
+    const std::byte* bytes() const { return bytes_; }
+
+private:
+    std::vector<std::byte> whole_;
+    const std::byte* bytes_;
+};
+
+std::string_view textAt(const std::byte* value, std::size_t size) {
+    return UpToNul({reinterpret_cast<const char*>(value), size});
+}
+
+template <class T> T load(const std::byte* value) {
+    T number;
+    std::memcpy(&number, value, sizeof number);
+    return number;
+}
+
+class Writer {
+public:
+    Writer(FileIO file, const SAttriScheme& scheme, const SAttribs& list, const SAttribs& counts)
+        : file_(file), scheme_(scheme), list_(list), counts_(counts) {}
+
+    void write(const SAttriType& type, const std::byte* value, std::size_t column, std::size_t level) {
+        switch (type.kind) {
+        case SAttriKind::Boolean:
+            SyntaxGe_WriteString(file_, value[0] != std::byte{0} ? "ON" : "OFF");
+            break;
+        case SAttriKind::Integer:
+            SyntaxGe_WriteInt(file_, load<std::int32_t>(value), 0);
+            break;
+        case SAttriKind::Cardinal:
+            SyntaxGe_WriteInt64(file_, load<std::uint32_t>(value), 5);
+            break;
+        case SAttriKind::Real:
+            writeReal(load<double>(value));
+            break;
+        case SAttriKind::String:
+        case SAttriKind::LString:
+        case SAttriKind::Path:
+            SyntaxGe_WriteStringConst(file_, textAt(value, type.size));
+            break;
+        case SAttriKind::Enum:
+            writeEnum(type, load<std::uint8_t>(value));
+            break;
+        case SAttriKind::List:
+            writeList(type, value, column, level + 1);
+            break;
+        }
+    }
+
+private:
+    void writeReal(double value) {
+        std::string text;
+        BConvert_PrettyRealToStr(text, value);
+        SyntaxGe_WriteString(file_, text);
+    }
+
+    void writeEnum(const SAttriType& type, std::size_t index) {
+        if (index < type.names.size()) {
+            SyntaxGe_WriteId(file_, type.names[index], false);
+            return;
+        }
+        SyntaxGe_WriteString(file_, "<<illegal enum=");
+        SyntaxGe_WriteInt64(file_, static_cast<std::int64_t>(index), 3);
+        SyntaxGe_WriteString(file_, ">>");
+    }
+
+    void writeList(const SAttriType& type, const std::byte* value, std::size_t column, std::size_t level) {
+        SyntaxGe_WriteString(file_, "[ ");
+        bool first = true;
+        type.forEachElement(countOf(type), [&](const SAttriType& element, std::size_t offset) {
+            if (!first) {
+                SyntaxGe_WriteString(file_, ",");
+                SyntaxGe_CheckSpace(file_, listColumns, column + 2 * level);
+            }
+            first = false;
+            write(element, value + offset, column, level);
+            return true;
+        });
+        SyntaxGe_WriteString(file_, " ]");
+    }
+
+    std::size_t countOf(const SAttriType& type) {
+        if (type.countName == SIdPool_NoName) return type.to;
+        const char* problem = " has illegal type (CARDINAL or INTEGER) required";
+        const SAttribute* attribute = find(counts_, type.countName);
+        bool isCount = attribute && (attribute->type == SAttribsType::Integer ||
+                                     attribute->type == SAttribsType::Cardinal);
+        if (!attribute) {
+            attribute = find(list_, type.countName);
+            const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme_, type.countName);
+            isCount = attribute && declaration &&
+                      (declaration->type.kind == SAttriKind::Integer ||
+                       declaration->type.kind == SAttriKind::Cardinal);
+            if (!declaration) problem = " not found in scheme";
+            if (!attribute) problem = " not found in attribute list";
+        }
+        if (isCount && (attribute->field || attribute->own.size() >= 4))
+            return std::clamp<std::size_t>(
+                load<std::uint32_t>(static_cast<const std::byte*>(attribute->value())), type.from, type.to);
+        OutIn_WriteStringLn(FileIO_stderr, nameOf(type.countName) + problem);
+        return type.to;
+    }
+
+    FileIO file_;
+    const SAttriScheme& scheme_;
+    const SAttribs& list_;
+    const SAttribs& counts_;
+};
+
+bool isDefault(const SAttriType& type, const Value& value, const SAttribute* other) {
+    if (!other || !other->value()) return false;
+    const Value standard(*other, type);
+    if (type.isText()) return textAt(value.bytes(), type.size) == textAt(standard.bytes(), type.size);
+    return std::memcmp(value.bytes(), standard.bytes(), type.size) == 0;
+}
+
+} // namespace
+
+void SAttriGe_GenerateAttrList(FileIO file, std::size_t indent, const SAttriScheme& scheme,
+                               const SAttribs& list, const SAttribs& defaults, const SAttribs& counts) {
+    Writer writer(file, scheme, list, counts);
+    bool first = true;
+    for (const SAttribute& attribute : list) {
+        const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme, attribute.name);
+        if (!declaration) {
+            Messages_SupplyAdditionalInfo(nameOf(attribute.name));
+            Messages_Error("SAttriGe", 1);
+            continue;
+        }
+        if (!attribute.value()) continue;
+        const Value value(attribute, declaration->type);
+        if (isDefault(declaration->type, value, find(defaults, attribute.name))) continue;
+        if (first) {
+            SyntaxGe_WriteString(file, " {");
+            SyntaxGe_NextLine(file, indent + 4);
+        }
+        first = false;
+        SyntaxGe_WriteIdAndEqual(file, attribute.name);
+        writer.write(declaration->type, value.bytes(), SyntaxGe_col, 0);
+        SyntaxGe_WriteString(file, ";");
+        SyntaxGe_NextLine(file, indent + 4);
+    }
+    SyntaxGe_WriteString(file, first ? "{}" : "}");
+}
