@@ -26,31 +26,6 @@ std::string OrEmpty(const char* text) {
     return text ? text : "";
 }
 
-PWDentry Filled(const passwd& entry) {
-    PWDentry user;
-    user.login = OrEmpty(entry.pw_name);
-    user.fullName = entry.pw_gecos ? entry.pw_gecos : user.login;
-    user.display = SPrintf_Format("%-8s = %s", user.login.substr(0, 81), user.fullName.substr(0, 81));
-    user.encryptedPassword = OrEmpty(entry.pw_passwd);
-    if (IsHidden(user.encryptedPassword)) {
-        if (const spwd* shadow = getspnam(entry.pw_name)) user.encryptedPassword = OrEmpty(shadow->sp_pwdp);
-    }
-    user.homeDirectory = OrEmpty(entry.pw_dir);
-    user.shell = OrEmpty(entry.pw_shell);
-    user.uid = entry.pw_uid;
-    user.gid = entry.pw_gid;
-    return user;
-}
-
-GRPentry Filled(const group& entry) {
-    GRPentry group;
-    group.name = OrEmpty(entry.gr_name);
-    group.gid = entry.gr_gid;
-    group.password = OrEmpty(entry.gr_passwd);
-    for (char** member = entry.gr_mem; member && *member; ++member) group.members.emplace_back(*member);
-    return group;
-}
-
 std::uint32_t Asked(std::uint32_t id) {
     Authoriz_error = 0;
     return id;
@@ -63,12 +38,36 @@ void Authoriz_Error(std::uint32_t code) {
     Messages_Error("Authoriz", code);
 }
 
+void Authoriz_FillPWDentry(const passwd& entry, PWDentry& user) {
+    user = {};
+    user.login = OrEmpty(entry.pw_name);
+    user.fullName = entry.pw_gecos ? entry.pw_gecos : user.login;
+    user.display = SPrintf_Format("%-8s = %s", user.login.substr(0, 81), user.fullName.substr(0, 81));
+    user.encryptedPassword = OrEmpty(entry.pw_passwd);
+    if (IsHidden(user.encryptedPassword)) {
+        if (const spwd* shadow = getspnam(entry.pw_name)) user.encryptedPassword = OrEmpty(shadow->sp_pwdp);
+    }
+    user.homeDirectory = OrEmpty(entry.pw_dir);
+    user.shell = OrEmpty(entry.pw_shell);
+    user.uid = entry.pw_uid;
+    user.gid = entry.pw_gid;
+}
+
+void Authoriz_FillGRPentry(const group& entry, GRPentry& group) {
+    group = {};
+    group.name = OrEmpty(entry.gr_name);
+    group.gid = entry.gr_gid;
+    group.password = OrEmpty(entry.gr_passwd);
+    for (char** member = entry.gr_mem; member && *member; ++member) group.members.emplace_back(*member);
+}
+
 std::vector<PWDentry> Authoriz_ReadPasswdDatabase(std::int32_t minimumUID) {
     Authoriz_error = 0;
     std::vector<PWDentry> list;
     setpwent();
     while (const passwd* entry = getpwent()) {
-        if (static_cast<std::int32_t>(entry->pw_uid) >= minimumUID) list.push_back(Filled(*entry));
+        if (static_cast<std::int32_t>(entry->pw_uid) >= minimumUID)
+            Authoriz_FillPWDentry(*entry, list.emplace_back());
     }
     endpwent();
     return list;
@@ -83,7 +82,8 @@ std::vector<GRPentry> Authoriz_ReadGroupDatabase(std::int32_t minimumGID) {
     std::vector<GRPentry> list;
     setgrent();
     while (const group* entry = getgrent()) {
-        if (static_cast<std::int32_t>(entry->gr_gid) >= minimumGID) list.push_back(Filled(*entry));
+        if (static_cast<std::int32_t>(entry->gr_gid) >= minimumGID)
+            Authoriz_FillGRPentry(*entry, list.emplace_back());
     }
     endgrent();
     return list;
@@ -95,7 +95,7 @@ void Authoriz_DestroyGroupList(std::vector<GRPentry>& list) {
 
 bool Authoriz_GetUserEntry(std::string_view login, PWDentry& user) {
     const passwd* entry = getpwnam(std::string(login).c_str());
-    if (entry) user = Filled(*entry);
+    if (entry) Authoriz_FillPWDentry(*entry, user);
     return entry != nullptr;
 }
 

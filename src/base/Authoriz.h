@@ -11,6 +11,9 @@
 #include <string_view>
 #include <vector>
 
+struct passwd; // entries of the system's databases
+struct group;
+
 extern std::uint32_t Authoriz_error; // 1: the process may not change to that user or group
 void Authoriz_Error(std::uint32_t code);
 
@@ -36,6 +39,8 @@ std::vector<PWDentry> Authoriz_ReadPasswdDatabase(std::int32_t minimumUID);
 void Authoriz_DestroyPasswdList(std::vector<PWDentry>& list);
 std::vector<GRPentry> Authoriz_ReadGroupDatabase(std::int32_t minimumGID);
 void Authoriz_DestroyGroupList(std::vector<GRPentry>& list);
+void Authoriz_FillPWDentry(const passwd& entry, PWDentry& user);
+void Authoriz_FillGRPentry(const group& entry, GRPentry& group);
 bool Authoriz_GetUserEntry(std::string_view login, PWDentry& user);
 
 std::uint32_t Authoriz_GetUID();

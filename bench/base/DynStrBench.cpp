@@ -1,12 +1,10 @@
 #include "base/SMath.h"
 #include "std/base/libbase/Digests.h"
 #include "std/base/libbase/DynStr.h"
-#include "std/base/libbase/Memory.h"
 
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <cstring>
 #include <numeric>
 #include <string>
 #include <vector>
@@ -16,36 +14,21 @@ namespace {
 constexpr std::size_t length = 64 * 1024;
 
 template <class Work> void Run(benchmark::State& state, Work work) {
-    std::vector<char> line(length, 'x'), tracks(length * 8);
+    const std::vector<char> bytes(length, 'x');
     for (auto _ : state) {
-        work(line.data(), tracks.data());
+        work(bytes.data());
         benchmark::ClobberMemory();
     }
     state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * length));
 }
 
-void Copy(benchmark::State& state) {
-    Run(state, [](char* line, char* tracks) { std::memcpy(tracks, line, length); });
-}
-void CopyOfAllTracks(benchmark::State& state) { // what a strided pass touches
-    std::vector<char> other(length * 8);
-    Run(state, [&](char*, char* tracks) { std::memcpy(other.data(), tracks, length * 8); });
-}
-void InvertLine(benchmark::State& state) {
-    Run(state, [](char* line, char*) { Invert(line, length); });
-}
-void ComposeTrack(benchmark::State& state) {
-    Run(state, [](char* line, char* tracks) { Composer(line, tracks, length, 8); });
-}
-void DecomposeTrack(benchmark::State& state) {
-    Run(state, [](char* line, char* tracks) { Decompose(tracks, line, length, 8); });
-}
 void SumOfBytes(benchmark::State& state) {
-    Run(state, [](char* line, char*) { benchmark::DoNotOptimize(std::accumulate(line, line + length, 0u)); });
+    Run(state,
+        [](const char* bytes) { benchmark::DoNotOptimize(std::accumulate(bytes, bytes + length, 0u)); });
 }
 void Crc(benchmark::State& state) {
     Owned<CRC32> digest = CRC32Create();
-    Run(state, [&](char* line, char*) { CRC32Update(*digest, line, length); });
+    Run(state, [&](const char* bytes) { CRC32Update(*digest, bytes, length); });
 }
 
 void PushBack(benchmark::State& state) {
@@ -73,11 +56,6 @@ void Rounding(benchmark::State& state) {
     RunRounding(state, SMath_DRou);
 }
 
-BENCHMARK(Copy);
-BENCHMARK(InvertLine);
-BENCHMARK(CopyOfAllTracks);
-BENCHMARK(ComposeTrack);
-BENCHMARK(DecomposeTrack);
 BENCHMARK(SumOfBytes);
 BENCHMARK(Crc);
 BENCHMARK(PushBack);
