@@ -156,6 +156,43 @@ TEST(Messages, LowerLayerRaisesTheSameWay) {
     EXPECT_EQ(reason, "The memory is exhausted.");
 }
 
+BARE_PROGRAM(RaisesBeforeMessagesRuns) {
+    MsgIgnoreErrors(true);
+    for (int i = 1; i <= 33; ++i) MsgAddInfo(std::to_string(i));
+    std::printf("%u %u\n", MsgErrorCount(true), MsgIgnoreLevel());
+    std::string top;
+    MsgErrorReason(top);
+    std::printf("%s\n", top.c_str());
+    MsgIgnoreErrors(false);
+    MsgForgetErrorReasons();
+    MsgTest();
+    MsgAddInfo("why");
+    MsgError("dynStr", 3);
+}
+
+TEST(Messages, LowerLayerManagesAloneAtFirst) {
+    Child child("RaisesBeforeMessagesRuns");
+    EXPECT_EQ(child.status(), 1);
+    EXPECT_EQ(child.errors(), "(dynStr, 3) : A text is longer than it may be.\nwhy\n");
+    const std::string test = "--- Start DumpErrors ---\n"
+                             "0 : (dynStr, 3) : A text is longer than it may be.\n"
+                             "1 : BLA\n"
+                             "2 : (cfgFile, 8) : The settings can't be read.\n"
+                             "--- End DumpErrors ---\n\n"
+                             "--- Start DumpErrors ---\n"
+                             "0 : 1.3\n1 : 1.2\n2 : 1.1\n"
+                             "--- End DumpErrors ---\n\n"
+                             "--- Start DumpErrors ---\n"
+                             "0 : 3.3\n1 : 3.2\n2 : 3.1\n"
+                             "3 : 2.3\n4 : 2.2\n5 : 2.1\n6 : 1.3\n7 : 1.2\n8 : 1.1\n"
+                             "--- End DumpErrors ---\n\n";
+    EXPECT_EQ(child.output(), "32 1\nerror stack overflow. sp=33/max=32\n" + test);
+
+    Child lost("RaisesBeforeMessagesRuns", {"YOLTENV=/nowhere"});
+    EXPECT_EQ(lost.status(), 1);
+    EXPECT_EQ(lost.errors(), "Can't open message-catalogue 'LBASEmsg'\n");
+}
+
 TEST(BStorage, CountsWhatIsInUse) {
     const std::uint64_t before = BStorage_usedMem;
     char* a = nullptr;

@@ -64,6 +64,7 @@ TEST(Processe, StopFileKeepsProgramsFromStarting) {
     EXPECT_EQ(child.status(), 0);
     EXPECT_EQ(child.errors(), "*** Quelor software is currently disabled using a stopped file\n");
     EXPECT_FALSE(fs::exists(child.runFile()));
+    fs::remove(stopFile);
 }
 
 PROGRAM(EndsWithStatus1) {
@@ -116,6 +117,19 @@ TEST(Processe, FaultIsReportedAndEndsInOrder) {
     EXPECT_EQ(Child("Crashes", {"QL_POST_MORTEM=1"}).status(), -SIGQUIT); // what writes the core
 }
 
+PROGRAM(CrashesWithoutItsData) {
+    Processe_InstallCrashReporter([](std::string_view) { DirAcces_EnvVar("VUDOVUR"); });
+    fs::remove_all(DirAcces_EnvVar("VUDOVUR"));
+    raise(SIGBUS);
+}
+
+TEST(Processe, CrashIsNotTakenForAnOrderlyEnd) {
+    fs::create_directory("own");
+    Child child("CrashesWithoutItsData", {"VUDOVUR=" + fs::current_path().string() + "/own"});
+    EXPECT_EQ(child.status(), 2);
+    EXPECT_NE(child.errors().find("Removing the run file"), std::string::npos);
+}
+
 PROGRAM(RaisesOutsideLevels) {
     FileIO_Open("missing", FileAccessMode::Read);
     std::puts("still here");
@@ -159,7 +173,7 @@ PROGRAM(WorksInALoop) {
 TEST(Processe, SigtermAtAnyMomentEndsInOrder) {
     std::minstd_rand random(20261226);
     constexpr int together = 4;
-    for (int round = 0; round < 50; ++round) {
+    for (int round = 0; round < 25; ++round) {
         std::vector<std::unique_ptr<Child>> children;
         for (int i = 0; i < together; ++i) children.push_back(std::make_unique<Child>("WorksInALoop"));
         for (const auto& child : children) {

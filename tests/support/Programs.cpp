@@ -21,8 +21,13 @@ namespace {
 
 constexpr const char* variable = "TEST_PROGRAM";
 
-std::map<std::string, void (*)()>& Programs() {
-    static std::map<std::string, void (*)()> programs;
+struct Entry {
+    Program::Kind kind;
+    void (*body)();
+};
+
+std::map<std::string, Entry>& Programs() {
+    static std::map<std::string, Entry> programs;
     return programs;
 }
 
@@ -33,8 +38,8 @@ std::string Content(const std::string& path) {
 
 } // namespace
 
-Program::Program(const char* name, void (*body)()) {
-    Programs()[name] = body;
+Program::Program(const char* name, Kind kind, void (*body)()) {
+    Programs()[name] = {kind, body};
 }
 
 void Program::RunIfAsked() {
@@ -43,9 +48,11 @@ void Program::RunIfAsked() {
     const auto program = Programs().find(name);
     if (program == Programs().end()) std::exit(97);
     unsetenv(variable); // children of the program are themselves
-    Messages_Body();
-    program->second();
-    Processe_Exit();
+    const Entry entry = program->second;
+    if (entry.kind == Whole) Messages_Body();
+    entry.body();
+    if (entry.kind == Whole) Processe_Exit();
+    std::exit(0);
 }
 
 Child::Child(const std::string& program, const std::vector<std::string>& settings) : program_(program) {

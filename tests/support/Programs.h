@@ -9,7 +9,8 @@
 //         EXPECT_EQ(child.errors(), "...");
 //     }
 //
-// A program that returns ends by Processe_Exit. It has the test's directories and environment.
+// A program that returns ends by Processe_Exit. It has the test's directories and environment. What
+// happens before the modules' bodies have run is seen by a BARE_PROGRAM, which does without them.
 #pragma once
 
 #include <string>
@@ -17,14 +18,17 @@
 
 class Program {
 public:
-    Program(const char* name, void (*body)());
+    enum Kind { Whole, Bare };
+    Program(const char* name, Kind kind, void (*body)());
 
     static void RunIfAsked(); // for main
 };
 
-#define PROGRAM(Name)                                                                                        \
+#define PROGRAM(Name) PROGRAM_OF_KIND(Name, Whole)
+#define BARE_PROGRAM(Name) PROGRAM_OF_KIND(Name, Bare)
+#define PROGRAM_OF_KIND(Name, kind)                                                                          \
     static void Name##Body();                                                                                \
-    static const Program Name##Program(#Name, Name##Body);                                                   \
+    static const Program Name##Program(#Name, Program::kind, Name##Body);                                    \
     static void Name##Body()
 
 class Child {
