@@ -79,10 +79,14 @@ struct Job {
     }
     static Owned<InputStream> OpenQgf(std::int32_t number, void* context, Owned<FVmessage>&) {
         const auto& job = *static_cast<Job*>(context);
-        if (job.source == TarvJobSource::Online) return Stream(job.connection);
+        const bool online = job.source == TarvJobSource::Online;
         std::string name;
         FLNTF_GetQGFFilename(job.ruz, number, name);
-        return InputStream_CreateFromFile(BFileIO_Open(name, FileAccessMode::Read), StreamFile::IsClosed);
+        auto stream = online ? Stream(job.connection)
+                             : InputStream_CreateFromFile(BFileIO_Open(name, FileAccessMode::Read),
+                                                          StreamFile::IsClosed);
+        InputStream_SetSourceURI(stream, online ? "online" : "file://localhost/" + name);
+        return stream;
     }
 
     const TarvJobSource source;
@@ -91,7 +95,7 @@ struct Job {
     Owned<TarvQGFcache> cache;
 };
 
-class Areas : public testing::TestWithParam<const char*> {
+class Engraving : public testing::Test {
 protected:
     void SetUp() override {
         TarvBox_Body();
@@ -99,8 +103,13 @@ protected:
         setenv("EMULATED_BOARD_SPEED", "5000", 1);
         setenv("EMULATED_BOARD_PATIENT", "1", 1);
         setenv("EMULATED_BOARD_RECORD", "board.record", 1);
-        emulated_board_restart();
+        Open();
+    }
+
+    void Open() {
         Owned<FVmessage> message;
+        TarvBox_Close(box_, false);
+        emulated_board_restart();
         box_ = TarvBox_Open(false, "", "", message);
         ASSERT_TRUE(box_) << TextOf(message);
         TarvBox_SetAxialOffset(box_, FVconfiguration_config.advanceOriginOffset);
@@ -156,21 +165,20 @@ protected:
     Owned<TarvBox> box_;
 };
 
+class Areas : public Engraving, public testing::WithParamInterface<const char*> {};
+
 TEST_P(Areas, LeaveOnTheDrumWhatTheJobWants) {
     ASSERT_EQ(Output(std::string("make ") + GetParam()), "");
     Configure();
     for (const TarvJobSource source : {TarvJobSource::File, TarvJobSource::Online}) {
         std::filesystem::remove("board.record");
-        emulated_board_restart();
-        Owned<FVmessage> message;
-        TarvBox_Close(box_, false);
-        box_ = TarvBox_Open(false, "", "", message);
-        TarvBox_SetAxialOffset(box_, FVconfiguration_config.advanceOriginOffset);
+        Open();
         {
             Job job(source);
             ASSERT_NO_FATAL_FAILURE(Engrave(job));
         }
         EXPECT_EQ(Output("check board.record"), "") << (source == TarvJobSource::File ? "file" : "online");
+        EXPECT_TRUE(std::filesystem::is_empty(std::getenv("TMP")));
     }
 }
 INSTANTIATE_TEST_SUITE_P(Engrave, Areas,
@@ -186,5 +194,56 @@ INSTANTIATE_TEST_SUITE_P(Engrave, Areas,
                                          "Straightened", "StraightenedInverse", "StraightenedLayers",
                                          "StraightenedAtRandom", "Blank", "BlankWithoutJumps"),
                          [](const auto& test) { return test.param; });
+
+TEST_F(Engraving, RefusesWhatWouldSpoilTheCylinder) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"TooFewBeams", "Beam count has to be bigger than multi beam interleave factor (Beam count = 3, "
+                        "Interleave factor = Beam distance/Advance = 3)"},
+        {"TooManyBeams", "9 beams cannot be used together"},
+        {"ThickCylinder",
+         "Negative focus positions are not possible. Maybe the cylinder (radius = 300.01 mm) is "
+         "too big for the machine (distance focus zero position <-> cylinder axis = 300.00 mm)"},
+        {"NoLaserTable", "Missing LUT entry in RUZ file (LUT index 2)"},
+        {"AlreadyStraightened", "Received engraving data already contains helix compensation"},
+        {"AlreadyShifted", "Received engraving data already contains beam shift compensation"},
+        {"BeyondTheCylinder", "The engraving data of area 1 do not fit around the cylinder"},
+        {"OffsetBeyondTheCylinder", "TarvBuffer.Create(): circumference shift 70 >= circumference pixel 64"},
+        {"NoData", "Area 1 has no QGF file"},
+        {"NoRepeat", "Cannot open QGF file: file://localhost/job_1.qgf (implausible length of lines)"},
+        {"FocusMoves", "Focus advance not supported yet: file://localhost/job_1.qgf"},
+        {"MirroredFirst", "Cannot read mirrored from stream: file://localhost/job_1.qgf"},
+    };
+    for (const auto& [name, reason] : cases) {
+        ASSERT_EQ(Output("make " + name), "");
+        FVconfiguration_config.beamDistance = 0;
+        Configure();
+        const Job job(TarvJobSource::File);
+        Owned<FVmessage> message;
+        const auto area = TarvEngraveArea_Create(job.ruz, job.cache, 0, 0, 1, message);
+        if (area) {
+            TarvEngraveParameters parameters;
+            TarvEngraveArea_GetTarvEngraveParameter(area, parameters);
+            ASSERT_TRUE(TarvBox_PrepareEngraving(box_, parameters)) << BoxError();
+            EXPECT_FALSE(TarvEngraveArea_CreateBuffer(area, FLNTFParams(), box_, message)) << name;
+        }
+        EXPECT_EQ(TextOf(message), reason);
+    }
+}
+
+TEST_F(Engraving, StopsWhenTheDataEndTooEarly) {
+    ASSERT_EQ(Output("make OneBeam"), "");
+    std::filesystem::resize_file("job.stream", 1024 + 1024 + 60);
+    const Job job(TarvJobSource::Online);
+    Owned<FVmessage> message;
+    const auto area = TarvEngraveArea_Create(job.ruz, job.cache, 0, 0, 1, message);
+    TarvEngraveParameters parameters;
+    TarvEngraveArea_GetTarvEngraveParameter(area, parameters);
+    ASSERT_TRUE(TarvBox_PrepareEngraving(box_, parameters)) << BoxError();
+    const auto ring = TarvEngraveArea_CreateBuffer(area, FLNTFParams(), box_, message);
+    std::int32_t tracks = 0, repeats = 0;
+    while (TarvEngraveArea_FillTarvBoxBuffer(box_, area, ring, tracks, repeats, message))
+        ASSERT_LT(tracks, 9);
+    EXPECT_EQ(TextOf(message), "Cannot read scan line: online (SQGF error 4). Current line = 1");
+}
 
 } // namespace

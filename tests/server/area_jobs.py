@@ -30,11 +30,14 @@ def noise(*stretches, width=WIDTH, grey=False, off=0):
 
 
 def build(lines, header=(), areas=(), **parameters):
-    data = qgf.Qgf(lines, version=3, linesCMx=1000.0, linesCMy=1000.0, **dict(header))
+    data = qgf.Qgf(lines, **{"version": 3, "linesCMx": 1000.0, "linesCMy": 1000.0, **dict(header)})
     job = jobs.Job([data], "area", **{"CylinderRadius": (PIXELS + 0.25) * 10 / math.tau, "OffsetX": 5000.0,
                                       **parameters})
     for area in areas or [{}] * (job.ruz.header.LayerCount > 0):
-        job.add_area(**area)
+        if area is None:
+            job.ruz.areas.append(None)
+        else:
+            job.add_area(**area)
     job.finish()
     return layers.expand(job).finish() if job.ruz.header.LayerCount else job
 
@@ -106,6 +109,20 @@ JOBS = {
 
     "Blank": (make(noise(-300), areas=({}, {"positionX": 4000.0})), {}),
     "BlankWithoutJumps": (make(noise(-30), NoFastAdvance=True, **THREE), {}),
+
+    # Not to be engraved.
+    "TooFewBeams": (make(noise(5), **THREE), {"beamDistance": 30.0}),
+    "TooManyBeams": (make(noise(5), MultiChannel=9), {}),
+    "ThickCylinder": (make(noise(5), {"linesCMy": 1.0}, CylinderRadius=300010.0), {}),
+    "NoLaserTable": (make(noise(5), areas=({"LutEntry": 2},)), {}),
+    "AlreadyStraightened": (make(noise(5), HelixCompensation=1), {}),
+    "AlreadyShifted": (make(noise(5), BeamShiftCount=3), {}),
+    "BeyondTheCylinder": (make(noise(5), {"circumferencePosition": 50.0}), {}),
+    "OffsetBeyondTheCylinder": (make(noise(5), OffsetY=700.0), {}),
+    "NoData": (make(noise(5), areas=(None,)), {}),
+    "NoRepeat": (make(noise(5), {"circumferenceRepeat": 0}), {}),
+    "FocusMoves": (make(noise(5), {"focusAdvance": 0.1}), {}),
+    "MirroredFirst": (make(noise(5), areas=({"imageMirrorX": True}, {})), {}),
 }
 
 

@@ -136,15 +136,16 @@ bool PlaceAround(TarvEngraveArea& area, Owned<FVmessage>& message) {
             offset = 0;
         }
     }
+    if (offset < 0) offset += pixels;
     if (offset == pixels) offset = 0;
-    if (pixels > mostPixels || window + width > pixels || offset < 0 || offset > pixels) {
+    if (pixels > mostPixels || window + width > pixels || offset < 0) {
         message = FVmessage_With(
             Error(FVmessage_noNumber, "The engraving data of area %s do not fit around the cylinder"),
             area.params.areaIndex + 1);
         return false;
     }
     area.circumferencePixel = static_cast<std::int32_t>(pixels);
-    area.circumferenceOffset = static_cast<std::int32_t>(offset);
+    area.circumferenceOffset = static_cast<std::int32_t>(std::min(offset, mostPixels));
 
     area.scan = SScan_Create(1, static_cast<std::size_t>(pixels), false);
     if (area.scan) {

@@ -101,13 +101,11 @@ std::size_t PlaceOf(const TarvLineBuffer& buffer, std::size_t index) {
 template <class Transfer> bool MoveLine(const TarvLineBuffer& buffer, std::size_t place,
                                         std::string_view failure, Transfer transfer,
                                         Owned<FVmessage>& message) {
-    ErrorLevel level;
+    const ErrorLevel level;
     BFileIO_Seek64(buffer.file, static_cast<std::int64_t>(place * buffer.width), SeekOrigin::Start);
     if (BFileIO_ioError == ioNone) transfer();
-    if (BFileIO_ioError == ioNone) return true;
-    std::string reason;
-    Messages_ErrorReason(reason);
-    message = FVmessage_With(Message(FVmessageCategory::Error, FVmessage_noNumber, failure), reason);
+    if (BFileIO_ioError == ioNone && BFileIO_bytesTransferred == buffer.width) return true;
+    message = Message(FVmessageCategory::Error, FVmessage_noNumber, failure);
     return false;
 }
 
@@ -176,9 +174,10 @@ bool TarvLineBuffer_PutLine(TarvLineBuffer* buffer, std::size_t index, const SSc
     }
     const auto write = [&] {
         BFileIO_Write(buffer->file, pixels, buffer->width);
-        if (BFileIO_ioError == ioNone) BFileIO_Flush(buffer->file); // a full disk shows here
+        BFileIO_Flush(buffer->file);
     };
-    return MoveLine(*buffer, place, "Cannot write to the line buffer file: %s", write, message);
+    return MoveLine(*buffer, place, "Cannot write to the line buffer file. Is the disk full?", write,
+                    message);
 }
 
 bool TarvLineBuffer_GetLine(TarvLineBuffer* buffer, std::size_t index, SScan* scan,
@@ -200,7 +199,7 @@ bool TarvLineBuffer_GetLine(TarvLineBuffer* buffer, std::size_t index, SScan* sc
         return true;
     }
     const auto read = [&] { BFileIO_Read(buffer->file, pixels, buffer->width); };
-    return MoveLine(*buffer, place, "Cannot read from the line buffer file: %s", read, message);
+    return MoveLine(*buffer, place, "Cannot read from the line buffer file", read, message);
 }
 
 bool TarvLineBuffer_IsUniColorLine(const TarvLineBuffer* buffer, std::size_t index, std::uint8_t value) {
