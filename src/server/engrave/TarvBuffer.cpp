@@ -4,9 +4,11 @@
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
+#include "std/base/libbase/Memory.h"
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <span>
 #include <vector>
 
@@ -25,7 +27,6 @@ struct Track {
 struct Compensation {
     using Levels = std::array<std::uint8_t, 256>;
     Levels singleFirst, singleSecond, bothFirst, bothSecond;
-    std::vector<std::size_t> pairs; // first slots of neighbours; none: nothing to do
 };
 
 } // namespace
@@ -40,6 +41,7 @@ struct TarvBuffer {
     std::int32_t revolutionsAfter = 0;
     std::array<Track, TarvNumBeams> tracks;
     Compensation compensation;
+    std::vector<std::size_t> pairs; // first slots of neighbours to compensate
 };
 
 namespace {
@@ -55,21 +57,21 @@ Compensation::Levels Scaled(double factor) {
     return levels;
 }
 
-void PrepareCompensation(Compensation& compensation, const TarvBufferParameters& parameters) {
+void PrepareCompensation(TarvBuffer& ring, const TarvBufferParameters& parameters) {
     double single1 = 1, single2 = 1, both1 = 1, both2 = 1;
     if (parameters.beamCount < 2 || !parameters.bilevel ||
         !FVconfiguration_GetMultiBeamIntensityCompensation(single1, single2, both1, both2))
         return;
-    compensation.singleFirst = Scaled(single1);
-    compensation.singleSecond = Scaled(single2);
-    compensation.bothFirst = Scaled(both1);
-    compensation.bothSecond = Scaled(both2);
+    ring.compensation.singleFirst = Scaled(single1);
+    ring.compensation.singleSecond = Scaled(single2);
+    ring.compensation.bothFirst = Scaled(both1);
+    ring.compensation.bothSecond = Scaled(both2);
     std::array<bool, slots> used = {};
     for (std::size_t beam = 0; beam < parameters.beamCount; ++beam)
         if (const std::int32_t slot = parameters.beamMapping[beam]; slot >= 0)
             used[static_cast<std::size_t>(slot)] = true;
     for (std::size_t slot = 0; slot < slots; slot += 2)
-        if (used[slot] && used[slot + 1]) compensation.pairs.push_back(slot);
+        if (used[slot] && used[slot + 1]) ring.pairs.push_back(slot);
 }
 
 Owned<FVmessage> ShiftTooLarge(double shift, std::size_t pixels) {
@@ -185,10 +187,15 @@ Owned<TarvBuffer> TarvBuffer_Create(const TarvBufferParameters& parameters, Owne
     ring->helix = parameters.helix;
     ring->revolutionsAfter =
         parameters.interleave < 2 ? 0 : static_cast<std::int32_t>(parameters.interleave - 1);
-    PrepareCompensation(ring->compensation, parameters);
+    PrepareCompensation(*ring, parameters);
     if (!PlaceTracks(*ring, parameters, message)) return nullptr;
-    ring->buffers.assign(static_cast<std::size_t>(ring->revolutionsBefore + ring->revolutionsAfter + 1),
-                         std::vector<std::uint8_t>(parameters.size));
+    try {
+        ring->buffers.assign(static_cast<std::size_t>(ring->revolutionsBefore + ring->revolutionsAfter + 1),
+                             std::vector<std::uint8_t>(parameters.size));
+    } catch (const std::bad_alloc&) {
+        message = Error("Not enough memory for the buffers of a rotation");
+        return nullptr;
+    }
     return ring;
 }
 
@@ -203,9 +210,8 @@ void TarvBuffer_GetAdditionalRevolutions(const TarvBuffer* ring, std::int32_t& b
 
 void TarvBuffer_Fill(TarvBuffer* ring, std::size_t track, BytesIn line) {
     if (!ring || line.size() != ring->pixels) return;
-    const auto* pixels = reinterpret_cast<const std::uint8_t*>(line.data());
-    WriteTrack(*ring, track, [pixels](std::uint8_t* to, std::size_t from, std::size_t count) {
-        for (std::size_t i = 0; i < count; ++i) to[i * slots] = pixels[from + i];
+    WriteTrack(*ring, track, [line](std::uint8_t* to, std::size_t from, std::size_t count) {
+        Composer(&line[from], to, count, slots);
     });
 }
 
@@ -217,14 +223,16 @@ void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track) {
 }
 
 void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring) {
-    if (!ring) return;
-    const Compensation& levels = ring->compensation;
-    for (const std::size_t slot : levels.pairs) {
+    if (!ring || ring->pairs.empty()) return;
+    const Compensation levels = ring->compensation; // a copy that the pixels can't be part of is faster
+    const std::size_t pixels = ring->pixels;
+    for (const std::size_t slot : ring->pairs) {
         std::uint8_t* pair = &ring->buffers[ring->front][slot];
-        for (std::size_t i = 0; i < ring->pixels; ++i, pair += slots) {
+        for (std::size_t i = 0; i < pixels; ++i, pair += slots) {
             const std::uint8_t first = pair[0], second = pair[1];
-            pair[0] = (second ? levels.bothFirst : levels.singleFirst)[first];
-            pair[1] = (first ? levels.bothSecond : levels.singleSecond)[second];
+            if ((first | second) == 0) continue; // most of a bilevel picture
+            pair[0] = second ? levels.bothFirst[first] : levels.singleFirst[first];
+            pair[1] = first ? levels.bothSecond[second] : levels.singleSecond[second];
         }
     }
 }

@@ -2,6 +2,7 @@
 #include "server/engrave/TarvEngraveAreaParts.h"
 
 #include "base/DirAcces.h"
+#include "base/Messages.h"
 #include "base/SFilMisc.h"
 #include "server/protocol/FVlog.h"
 
@@ -147,6 +148,7 @@ bool PlaceAround(TarvEngraveArea& area, Owned<FVmessage>& message) {
     area.circumferencePixel = static_cast<std::int32_t>(pixels);
     area.circumferenceOffset = static_cast<std::int32_t>(std::min(offset, mostPixels));
 
+    const ErrorLevel level;
     area.scan = SScan_Create(1, static_cast<std::size_t>(pixels), false);
     if (area.scan) {
         std::fill_n(static_cast<std::uint8_t*>(area.scan->channels[0]), pixels, std::uint8_t{0});
@@ -262,7 +264,7 @@ bool PlaceAlong(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>&
     if (helix && job.HelixCompensationMode != FLHelixCompensationMode::None) {
         const bool random = job.HelixCompensationMode == FLHelixCompensationMode::Randomized;
         const std::int32_t shear = random ? step : step - 1;
-        TarvQGF_SetShear(area.qgf, job.MirrorX ? shear : -shear, random);
+        if (!TarvQGF_SetShear(area.qgf, job.MirrorX ? shear : -shear, random, message)) return false;
     }
     area.startOffset = LayerBeamOffset(area);
     if (helix && area.startOffset < step) area.startOffset += step; // the head gets up to speed

@@ -88,6 +88,15 @@ std::size_t Width(const TarvQGF& qgf) {
     return static_cast<std::size_t>(qgf.params.bytesPerLine);
 }
 
+Owned<SScan> NewLine(const TarvQGF& qgf, Owned<FVmessage>& message) {
+    const ErrorLevel level;
+    auto line = SScan_Create(1, Width(qgf), false);
+    if (!line)
+        message =
+            Message(FVmessageCategory::Error, FVmessage_noNumber, "Not enough memory for a line of the data");
+    return line;
+}
+
 std::int32_t DataLines(const TarvQGF& qgf) {
     return qgf.params.lines * qgf.params.axialRepeat;
 }
@@ -140,16 +149,12 @@ Owned<TarvQGF> Prepare(Owned<TarvQGF> qgf, Owned<FVmessage>& message) {
     if (!ReadHeader(*qgf, message)) return nullptr;
     for (Levels& levels : qgf->luts)
         for (std::size_t v = 0; v < levels.table.size(); ++v) levels.table[v] = static_cast<std::uint8_t>(v);
-    qgf->blank = SScan_Create(1, Width(*qgf), false);
+    qgf->blank = NewLine(*qgf, message);
+    if (!qgf->blank) return nullptr;
     if (qgf->params.axialRepeat > 1) {
         qgf->firstCopy =
             TarvLineBuffer_Create(Width(*qgf), static_cast<std::size_t>(qgf->params.lines), message);
         if (!qgf->firstCopy) return nullptr;
-    }
-    if (!qgf->blank) {
-        message =
-            Message(FVmessageCategory::Error, FVmessage_noNumber, "Not enough memory for the QGF lines");
-        return nullptr;
     }
     return qgf;
 }
@@ -406,8 +411,9 @@ void TarvQGF_SetLUT(TarvQGF* qgf, std::size_t beam, const FLNTFLut& lut) {
     ClearShear(*qgf);
 }
 
-void TarvQGF_SetShear(TarvQGF* qgf, std::int32_t lines, bool randomize) {
-    if (!qgf || lines == 0) return;
+bool TarvQGF_SetShear(TarvQGF* qgf, std::int32_t lines, bool randomize, Owned<FVmessage>& message) {
+    message = nullptr;
+    if (!qgf || lines == 0) return true;
     Shear& shear = qgf->shear;
     shear.backwards = lines > 0;
     shear.random = randomize;
@@ -415,10 +421,14 @@ void TarvQGF_SetShear(TarvQGF* qgf, std::int32_t lines, bool randomize) {
     shear.strip = std::max(shear.strip, 1);
     const auto count = static_cast<std::size_t>(std::abs(lines)) + 1;
     shear.lines.clear();
-    while (shear.lines.size() < count) shear.lines.push_back(SScan_Create(1, Width(*qgf), false));
+    while (shear.lines.size() < count) {
+        shear.lines.push_back(NewLine(*qgf, message));
+        if (message) return false;
+    }
     shear.segments.resize(count);
     PlaceSegments(shear, Width(*qgf), false);
     ClearShear(*qgf);
+    return true;
 }
 
 bool TarvQGF_SetTrackRepeat(TarvQGF* qgf, const TarvTrackRepeat& repeat, Owned<FVmessage>& message) {

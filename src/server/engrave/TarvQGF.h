@@ -46,7 +46,7 @@ void TarvQGF_GetName(const TarvQGF* qgf, TextOut name);
 // Settings, before the first line.
 void TarvQGF_SetInverse(TarvQGF* qgf, bool notInverse); // the job's flag; greyscale data turn it round
 void TarvQGF_SetLUT(TarvQGF* qgf, std::size_t beam, const FLNTFLut& lut); // levels are limited to 0..255
-void TarvQGF_SetShear(TarvQGF* qgf, std::int32_t lines, bool randomize);
+bool TarvQGF_SetShear(TarvQGF* qgf, std::int32_t lines, bool randomize, Owned<FVmessage>& message);
 
 struct TarvTrackRepeat {
     std::int32_t trackRepeat = 0;
