@@ -3,6 +3,7 @@
 #include "base/Argument.h"
 #include "base/BConvert.h"
 #include "base/BOutIn.h"
+#include "base/Backtrac.h"
 #include "base/Messages.h"
 #include "base/OutIn.h"
 #include "base/UArgs.h"
@@ -32,7 +33,11 @@ void WriteError(const FVmessage* message) {
 
 // In the order in which their first values depend on each other.
 void RunBodies() {
+    UArgs_Body();
+    Argument_Body();
     Messages_Body();
+    Backtrac_Body();
+    BConvert_Body();
     FVparameter_Body();
     TarvBox_Body();
     FLEngrPrm_Body();

@@ -114,7 +114,7 @@ void FVconfiguration_InitDefs() {
 #undef FIELD
 
 void FVconfiguration_SetValues(FVparamTable* table) {
-    FVconfiguration& config = FVconfiguration_config;
+    FVconfiguration config = FVconfiguration_config; // a refused one changes nothing
     Owned<FVmessage> message;
     if (!FVrecord_Fill(table, "TarvBoxServer", "setConfiguration", "", &config, FVconfiguration_configDef,
                        message)) {
@@ -126,6 +126,7 @@ void FVconfiguration_SetValues(FVparamTable* table) {
     FVconfiguration_LimitReal(config.multiBeamIntensityFacSingle2, 0.0, 1.0);
     FVconfiguration_LimitReal(config.multiBeamIntensityFacBoth1, 0.0, 1.0);
     FVconfiguration_LimitReal(config.multiBeamIntensityFacBoth2, 0.0, 1.0);
+    FVconfiguration_config = config;
 }
 
 bool FVconfiguration_IsValid() {
