@@ -22,7 +22,7 @@ struct Directive {
     bool calculate = false;
     char modifier = '\0'; // b, h or l
     std::int32_t width = 0;
-    std::optional<std::int32_t> precision;
+    std::optional<std::int32_t> precision = {};
     char letter = '\0';
     std::uint32_t times = 1;
     FieldMove move;

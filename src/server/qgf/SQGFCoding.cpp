@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -46,14 +47,28 @@ void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding
     }
 }
 
-// Each byte is the step from a pixel down to the next one.
+// Each byte is the step from a pixel down to the next one, so a pixel is 255 less the sum of all steps up to
+// it. Eight are summed at a time, in pairs of bytes in lanes of 16 bits: no sum runs over into the next lane.
 void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window) {
-    std::uint8_t value = 255;
+    constexpr std::uint64_t ones = 0x0001000100010001, bytes = 0x00FF00FF00FF00FF;
     const std::size_t before = std::min(window.first, coded.size());
-    for (std::size_t i = 0; i < before; ++i) value = static_cast<std::uint8_t>(value - coded[i]);
     const std::size_t count = std::min(window.pixels.size(), coded.size() - before);
-    for (std::size_t i = 0; i < count; ++i)
-        window.pixels[i] = value = static_cast<std::uint8_t>(value - coded[before + i]);
+    std::uint64_t sum = std::accumulate(coded.begin(), coded.begin() + before, std::uint64_t{0});
+    const std::uint8_t* steps = coded.data() + before;
+    std::uint8_t* pixels = window.pixels.data();
+    std::size_t i = 0;
+    for (; i + 8 <= count; i += 8) {
+        const auto eight = LoadNumber<std::uint64_t>(steps + i, ByteOrder::LittleEndian);
+        const std::uint64_t second = eight >> 8 & bytes;
+        const std::uint64_t sums = ((eight & bytes) + second) * ones; // up to the second byte of each pair
+        const std::uint64_t all = sums + (sum & 255) * ones;
+        StoreNumber(pixels + i, ~(((all - second) & bytes) | (all & bytes) << 8), ByteOrder::LittleEndian);
+        sum += sums >> 48;
+    }
+    for (; i < count; ++i) {
+        sum += steps[i];
+        pixels[i] = static_cast<std::uint8_t>(255 - sum);
+    }
     window.position = before + count;
 }
 
