@@ -3,6 +3,7 @@
 #include "base/DirAcces.h"
 #include "base/Messages.h"
 #include "base/Owned.h"
+#include "base/Processe.h"
 #include "base/SPrintf.h"
 #include "base/UCommon.h"
 
@@ -152,7 +153,11 @@ void FileIO_Body() {
 FileIO FileIO_Open(std::string_view name, FileAccessMode mode) {
     FileIO_ioError = ioNone;
     constexpr int flags[] = {O_RDONLY, O_WRONLY, O_RDWR};
-    return Opened(open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)]), name);
+    while (true) {
+        const int descriptor = open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)]);
+        if (descriptor >= 0 || errno != EINTR) return Opened(descriptor, name);
+        Processe_ServeSignals(); // came while a named pipe waited for its other end
+    }
 }
 
 FileIO FileIO_Create(std::string_view name, FileAccessMode mode) {

@@ -181,8 +181,9 @@ void Initialise() {
     programName.set(Argument_GetBinaryName());
     writeCore = DirAcces_CheckFlag("POST_MORTEM");
 
-    static constexpr std::array<std::pair<QLsignal, SignalHandler>, 7> defaults{{{QLsignal::Int, DoNothing},
+    static constexpr std::array<std::pair<QLsignal, SignalHandler>, 8> defaults{{{QLsignal::Int, DoNothing},
                                                                                  {QLsignal::Alrm, DoNothing},
+                                                                                 {QLsignal::Pipe, DoNothing},
                                                                                  {QLsignal::Quit, OnQuit},
                                                                                  {QLsignal::Segv, OnFault},
                                                                                  {QLsignal::Fpe, OnFault},
