@@ -3,34 +3,17 @@
 #include "server/engrave/TarvEngraveArea.h"
 
 #include "base/Messages.h"
-#include "containers/InputStream.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVmessage.h"
+#include "support/Input.h"
 
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
-#include <utility>
 
 namespace {
 
-struct Input {
-    const std::uint8_t* data;
-    std::size_t size;
-};
-
-bool Take(void* context, BytesOut buffer) {
-    auto& input = *static_cast<Input*>(context);
-    if (buffer.size() > input.size) return false;
-    std::memcpy(buffer.data(), input.data, buffer.size());
-    input.data += buffer.size();
-    input.size -= buffer.size();
-    return true;
-}
-
-Owned<InputStream> Open(std::int32_t, void* context, Owned<FVmessage>&) {
-    return InputStream_CreateGeneric(Take, InputStream_NoopSkip, InputStream_AlwaysAvailable,
-                                     InputStream_NoopClose, context);
+Owned<InputStream> OpenQgf(std::int32_t, void* input, Owned<FVmessage>&) {
+    return static_cast<Input*>(input)->Open();
 }
 
 void Engrave(TarvEngraveArea* area, const FLNTFParams& job) {
@@ -65,11 +48,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     FVconfiguration_config.beamShift[1] = -300;
     Input input{data, size};
     Owned<FVmessage> message;
-    const auto ruz = FLNTF_OpenFromStream(Open(0, &input, message));
+    const auto ruz = FLNTF_OpenFromStream(input.Open());
     if (!ruz) return 0;
     FLNTFParams job;
     FLNTF_GetParams(ruz, job);
-    const auto cache = TarvQGFcache_Create(ruz, TarvJobSource::Online, Open, &input);
+    const auto cache = TarvQGFcache_Create(ruz, TarvJobSource::Online, OpenQgf, &input);
     const std::int32_t passes = std::min(TarvQGFcache_RepeatCount(job), 3);
     for (std::int32_t index = 0; index < std::min(FLNTF_AreaCount(ruz), 5); ++index)
         for (std::int32_t pass = 0; pass < passes; ++pass)

@@ -2,30 +2,15 @@
 
 #include "server/qgf/SQGF.h"
 #include "base/Messages.h"
-#include "containers/InputStream.h"
 #include "image/SScan.h"
+#include "support/Input.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
-#include <cstring>
 #include <string>
 
 namespace {
-
-struct Input {
-    const std::uint8_t* data;
-    std::size_t size;
-};
-
-bool Take(void* context, BytesOut buffer) {
-    auto& input = *static_cast<Input*>(context);
-    if (buffer.size() > input.size) return false;
-    std::memcpy(buffer.data(), input.data, buffer.size());
-    input.data += buffer.size();
-    input.size -= buffer.size();
-    return true;
-}
 
 void ReadAll(Owned<SQGF>& qgf) {
     if (!qgf || SQGF_HoriRes(qgf) > 5'000) return;
@@ -56,8 +41,7 @@ void ReadAll(Owned<SQGF>& qgf) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ErrorLevel level;
     Input input{data, size};
-    auto stream = InputStream_CreateGeneric(Take, InputStream_NoopSkip, InputStream_AlwaysAvailable,
-                                            InputStream_NoopClose, &input);
+    auto stream = input.Open();
     auto qgf = SQGF_OpenFromStream(stream, "copy.qgf");
     ReadAll(qgf);
 

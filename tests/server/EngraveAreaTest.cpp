@@ -208,6 +208,7 @@ TEST_F(Engraving, RefusesWhatWouldSpoilTheCylinder) {
         {"AlreadyShifted", "Received engraving data already contains beam shift compensation"},
         {"BeyondTheCylinder", "The engraving data of area 1 do not fit around the cylinder"},
         {"OffsetBeyondTheCylinder", "TarvBuffer.Create(): circumference shift 70 >= circumference pixel 64"},
+        {"NoAdvance", "Area 1 has an impossible advance"},
         {"NoData", "Area 1 has no QGF file"},
         {"NoRepeat", "Cannot open QGF file: file://localhost/job_1.qgf (implausible length of lines)"},
         {"FocusMoves", "Focus advance not supported yet: file://localhost/job_1.qgf"},

@@ -119,6 +119,7 @@ JOBS = {
     "AlreadyShifted": (make(noise(5), BeamShiftCount=3), {}),
     "BeyondTheCylinder": (make(noise(5), {"circumferencePosition": 50.0}), {}),
     "OffsetBeyondTheCylinder": (make(noise(5), OffsetY=700.0), {}),
+    "NoAdvance": (make(noise(5), ScaleX=-1.0), {}),
     "NoData": (make(noise(5), areas=(None,)), {}),
     "NoRepeat": (make(noise(5), {"circumferenceRepeat": 0}), {}),
     "FocusMoves": (make(noise(5), {"focusAdvance": 0.1}), {}),

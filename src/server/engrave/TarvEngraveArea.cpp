@@ -41,7 +41,11 @@ bool SharesTracks(const FLNTFParams& job) { // several beams engrave the same tr
     return job.TrackRepeat > 1 && job.TrackRepeatMode == FLTrackRepeatMode::TrackMultiChannel;
 }
 
-// Positive distances go along with the head.
+std::int32_t BeamsOfHead(const FLNTFParams& wholeJob) {
+    return std::max<std::int32_t>(wholeJob.MultiChannel, 1);
+}
+
+// Away from the origin for positive distances.
 void MoveStart(TarvEngraveArea& area, double distance) {
     area.params.advancePosition += distance;
     area.params.advanceForerun -= distance;
@@ -51,7 +55,7 @@ void MoveStart(TarvEngraveArea& area, double distance) {
 
 void SetBeams(FLNTFParams& job, std::int32_t repeatIndex, std::int32_t repeatCount) {
     const bool twin = TarvQGFcache_TwinHeadMode(job);
-    std::int32_t beams = std::max<std::int32_t>(job.MultiChannel, 1), heads = twin ? 2 : 1;
+    std::int32_t beams = BeamsOfHead(job), heads = twin ? 2 : 1;
     if (SharesTracks(job)) {
         if (const std::int32_t rest = job.TrackRepeat % (beams * heads);
             repeatIndex + 1 == repeatCount && rest) {
@@ -97,15 +101,10 @@ void SetQgfValues(FVengravingParams& params, const TarvQGF* qgf, double& focusOf
     focusOffset = TarvQGF_FocusOffset(qgf) + job.FocusOffset;
 }
 
-void SetParameters(TarvEngraveArea& area, const FLNTFHandle* ruz, std::int32_t areaIndex,
-                   std::int32_t repeatIndex, std::int32_t repeatCount) {
+void SetParameters(TarvEngraveArea& area, const FLNTFHandle* ruz) {
     FVengravingParams& params = area.params;
-    params.areaIndex = areaIndex;
-    params.repeatIndex = repeatIndex;
-    params.repeatCount = repeatCount;
-    FLNTF_GetParams(ruz, params.job);
     area.twinHeadMode = TarvQGFcache_TwinHeadMode(params.job);
-    SetBeams(params.job, repeatIndex, repeatCount);
+    SetBeams(params.job, params.repeatIndex, params.repeatCount);
     double focusOffset = 0;
     if (FLNTF_HasAreaDirectory(ruz)) {
         SetAreaEntry(params, ruz, focusOffset);
@@ -163,7 +162,7 @@ bool PlaceAround(TarvEngraveArea& area, Owned<FVmessage>& message) {
 // ---- Beams ---------------------------------------------------------------------------------------
 
 // Beams that lie several tracks apart engrave every track once when their number and that distance have no
-// common divisor; an odd number of beams makes that likely.
+// common divisor: with 3, 5 or 7 beams, always.
 bool CalcInterleave(TarvEngraveArea& area, Owned<FVmessage>& message) {
     const double distance = FVconfiguration_BeamDistance(), advance = TarvQGF_AxialAdvance(area.qgf);
     std::int32_t& tracks = area.advanceTracksPerRotation;
@@ -203,8 +202,6 @@ bool SetTrackRepeat(TarvEngraveArea& area, Owned<FVmessage>& message) {
     repeat.beamCount = area.beamCount;
     repeat.readingBeams = area.advanceTracksPerRotation;
     repeat.beamMapping = TarvEngraveArea_BeamMapping(area, false);
-    repeat.shiftedTrackRepeatMode = job.ShiftedTrackRepeatMode;
-    repeat.twinHeadMode = area.twinHeadMode;
     const double distance = BeamDistance(area);
     const std::int32_t beamsOfHead = area.twinHeadMode ? area.beamCount / 2 : area.beamCount;
     for (std::int32_t beam = 0; beam < area.beamCount; ++beam)
@@ -231,15 +228,12 @@ bool ShareLinesOut(TarvEngraveArea& area, Owned<FVmessage>& message) {
 
 // Backwards the second head comes first, and beams that share tracks run from the last to the first. Fewer
 // beams in the last pass still have to meet the tracks of the others.
-void PlaceFirstBeam(TarvEngraveArea& area, const FLNTFHandle* ruz) {
+void PlaceFirstBeam(TarvEngraveArea& area, const FLNTFParams& wholeJob) {
     if (!area.params.job.MirrorX) return;
-    FLNTFParams whole;
-    FLNTF_GetParams(ruz, whole);
     if (area.twinHeadMode) {
         MoveStart(area, FVconfiguration_ShiftedTrackRepeatOffset());
-    } else if (SharesTracks(whole)) {
-        MoveStart(area,
-                  (area.beamCount - std::max<std::int32_t>(whole.MultiChannel, 1)) * BeamDistance(area));
+    } else if (SharesTracks(wholeJob)) {
+        MoveStart(area, (area.beamCount - BeamsOfHead(wholeJob)) * BeamDistance(area));
     }
 }
 
@@ -257,7 +251,8 @@ std::int32_t LayerBeamOffset(const TarvEngraveArea& area) {
     return 0;
 }
 
-bool PlaceAlong(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>& message) {
+bool PlaceAlong(TarvEngraveArea& area, const FLNTFHandle* ruz, const FLNTFParams& wholeJob,
+                Owned<FVmessage>& message) {
     const FLNTFParams& job = area.params.job;
     const bool helix = job.AdvanceMode == FLAdvanceMode::Helix;
     const std::int32_t step = area.advanceTracksPerRotation;
@@ -286,37 +281,42 @@ bool PlaceAlong(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>&
     area.axialPixel = static_cast<std::int32_t>(tracks);
     const double advance = TarvQGF_AxialAdvance(area.qgf);
     MoveStart(area, area.startOffset * (job.MirrorX ? advance : -advance));
-    PlaceFirstBeam(area, ruz);
+    PlaceFirstBeam(area, wholeJob);
     return true;
 }
 
-void SetEngraveParameters(TarvEngraveArea& area) {
+bool SetEngraveParameters(TarvEngraveArea& area, Owned<FVmessage>& message) {
     const FLNTFParams& job = area.params.job;
     TarvEngraveParameters& parameters = area.engraveParameters;
     TarvBox_InitTarvEngraveParameters(parameters);
     parameters.numDrumPixels = static_cast<std::uint32_t>(area.circumferencePixel);
     parameters.isBilevel = TarvQGF_IsBilevel(area.qgf);
     parameters.spiral = job.AdvanceMode == FLAdvanceMode::Helix;
-    parameters.advanceTicksPerRotation = TarvQGF_AxialAdvance(area.qgf) * job.ScaleX *
-                                         area.advanceTracksPerRotation / FVconfiguration_AdvanceStepSize() *
-                                         (job.MirrorX ? -1 : 1);
     if (!parameters.spiral)
         parameters.headSettleTime =
             static_cast<std::uint32_t>(FVconfiguration_BlockHeadSettleTime()) * 100000;
+
+    const double ticks = TarvQGF_AxialAdvance(area.qgf) * job.ScaleX * area.advanceTracksPerRotation /
+                         FVconfiguration_AdvanceStepSize();
+    if (!(ticks > 0 && ticks < 1e9)) {
+        message = FVmessage_With(Error(FVmessage_noNumber, "Area %s has an impossible advance"),
+                                 area.params.areaIndex + 1);
+        return false;
+    }
+    parameters.advanceTicksPerRotation = job.MirrorX ? -ticks : ticks;
+    area.skipMinimum = static_cast<std::int32_t>(ticks) + 20;
+    return true;
 }
 
-bool PlaceFocus(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>& message) {
+bool PlaceFocus(TarvEngraveArea& area, const FLNTFParams& wholeJob, Owned<FVmessage>& message) {
     FVengravingParams& params = area.params;
     const FLNTFParams& job = params.job;
     if (job.TrackRepeat >= 2 && params.repeatCount >= 2 && std::abs(job.FocusTracking) > nothing) {
         const double tracking = params.repeatIndex * job.FocusTracking;
         if (job.TrackRepeatMode == FLTrackRepeatMode::File) params.focusPosition += tracking;
-        if (job.TrackRepeatMode == FLTrackRepeatMode::TrackMultiChannel) {
-            FLNTFParams whole;
-            FLNTF_GetParams(ruz, whole);
-            params.focusPosition += std::max<std::int32_t>(whole.MultiChannel, 1) * tracking +
-                                    area.beamCount * job.FocusTracking * 0.5;
-        }
+        if (job.TrackRepeatMode == FLTrackRepeatMode::TrackMultiChannel)
+            params.focusPosition +=
+                BeamsOfHead(wholeJob) * tracking + area.beamCount * job.FocusTracking * 0.5;
     }
     if (params.focusPosition >= 0) return true;
     message =
@@ -379,19 +379,23 @@ Owned<TarvEngraveArea> TarvEngraveArea_Create(const FLNTFHandle* ruz, TarvQGFcac
     auto area = MakeOwned<TarvEngraveArea>();
     area->qgf = std::move(qgf);
     TarvQGF_GetResolution(area->qgf, area->axialResolution, area->circumferenceResolution);
-    SetParameters(*area, ruz, areaIndex, repeatIndex, repeatCount);
-    if (!PlaceAround(*area, message) || !ShareLinesOut(*area, message) || !PlaceAlong(*area, ruz, message) ||
-        !PlaceFocus(*area, ruz, message) || !SetLevels(*area, ruz, message))
+    area->params.areaIndex = areaIndex;
+    area->params.repeatIndex = repeatIndex;
+    area->params.repeatCount = repeatCount;
+    FLNTFParams job;
+    FLNTF_GetParams(ruz, job);
+    area->params.job = job;
+    SetParameters(*area, ruz);
+    if (!PlaceAround(*area, message) || !ShareLinesOut(*area, message) ||
+        !PlaceAlong(*area, ruz, job, message) || !SetEngraveParameters(*area, message) ||
+        !PlaceFocus(*area, job, message) || !SetLevels(*area, ruz, message))
         return nullptr;
-    SetEngraveParameters(*area);
 
     // On a helix the head has moved on when a line begins that does not begin at the drum's zero.
     const double rotation = TarvEngraveArea_RotationAdvance(*area);
     if (area->engraveParameters.spiral)
         MoveStart(*area, -rotation * area->circumferenceOffset / area->circumferencePixel);
     area->currentPosition = area->params.advancePosition;
-    const double ticks = std::abs(area->engraveParameters.advanceTicksPerRotation);
-    area->skipMinimum = static_cast<std::int32_t>(std::min(ticks, 1e9)) + 20;
     return area;
 }
 

@@ -1,6 +1,7 @@
 #include "server/engrave/TarvLineBuffer.h"
 
 #include "base/BFileIO.h"
+#include "base/BSysInfo.h"
 #include "base/DirAcces.h"
 #include "base/Messages.h"
 #include "base/SFilMisc.h"
@@ -9,9 +10,8 @@
 #include "server/protocol/FVmessage.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
-#include <fstream>
-#include <limits>
 #include <memory>
 #include <new>
 #include <string>
@@ -42,16 +42,11 @@ Owned<FVmessage> Message(FVmessageCategory category, std::uint32_t number, std::
     return FVmessage_Create(category, "TarvLineBuffer", number, text);
 }
 
-// Free memory and what the system gives back when it is asked for.
-std::uint64_t AvailableMemory() {
-    std::ifstream figures("/proc/meminfo");
-    std::uint64_t kilobytes = 0, value = 0;
-    std::string name;
-    while (figures >> name >> value) {
-        if (name == "MemFree:" || name == "Cached:") kilobytes += value;
-        figures.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-    }
-    return kilobytes * 1024;
+// With what the system gives back when it is asked for.
+std::uint64_t FreeMemory() {
+    MemInfo memory;
+    if (!BSysInfo_GetMemInfo(memory)) return 0;
+    return static_cast<std::uint64_t>(memory.free + memory.cached) * 1024;
 }
 
 bool UseMemory(TarvLineBuffer& buffer, std::size_t size) {
@@ -139,7 +134,7 @@ Owned<TarvLineBuffer> TarvLineBuffer_Create(std::size_t width, std::size_t lines
         return nullptr;
     }
     const std::uint64_t size = std::uint64_t{width} * lines;
-    if (size < AvailableMemory() / 2 && UseMemory(*buffer, size)) return buffer;
+    if (size < FreeMemory() / 2 && UseMemory(*buffer, size)) return buffer;
     if (!UseFile(*buffer, message)) return nullptr;
     LogFileSize(size);
     return buffer;

@@ -2,6 +2,7 @@
 
 #include "base/DirAcces.h"
 #include "base/Messages.h"
+#include "base/SRandom.h"
 #include "containers/InputStream.h"
 #include "image/SScan.h"
 #include "server/engrave/TarvLineBuffer.h"
@@ -15,7 +16,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
-#include <random>
 #include <vector>
 
 namespace {
@@ -38,7 +38,7 @@ struct Shear {
     bool random = false;    // segments of varying length, so that their ends form no pattern
     double variation = 0;   // part of a segment's length
     std::int32_t strip = 1; // lines with the same segments
-    std::minstd_rand generator{763949944};
+    SRandom_Generator generator{763949944};
     std::vector<Owned<SScan>> lines; // the last ones, oldest first; none: no compensation
     std::vector<Segment> segments;   // of each line
 
@@ -167,10 +167,8 @@ void PlaceSegments(Shear& shear, std::size_t width, bool random) {
     for (std::size_t i = 0; i < count; ++i) {
         std::size_t length = (i + 1) * width / count - i * width / count;
         if (random) {
-            constexpr double scale = 1.0 / 2147483647.0;
             const double most = static_cast<double>(length) * shear.variation;
-            const double change =
-                std::trunc(static_cast<double>(shear.generator()) * scale * 2 * most - most);
+            const double change = std::trunc(SRandom_GenerateRandom(shear.generator) * 2 * most - most);
             length = static_cast<std::size_t>(
                 std::clamp(static_cast<double>(length) + change, 0.0, static_cast<double>(width - done)));
         }

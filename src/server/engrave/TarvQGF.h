@@ -55,8 +55,6 @@ struct TarvTrackRepeat {
     std::int32_t readingBeams = 0;
     std::array<double, TarvNumBeams> positions = {};         // micrometres from the first beam
     std::array<std::int32_t, TarvNumBeams> beamMapping = {}; // slots, for messages
-    std::uint8_t shiftedTrackRepeatMode = 0;
-    bool twinHeadMode = false;
 };
 bool TarvQGF_SetTrackRepeat(TarvQGF* qgf, const TarvTrackRepeat& repeat, Owned<FVmessage>& message);
 std::int32_t TarvQGF_RepeatDelay(const TarvQGF* qgf); // tracks until the last beam has engraved a line again
