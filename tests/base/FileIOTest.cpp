@@ -1,9 +1,11 @@
 #include "base/FileIO.h"
 #include "base/BFileIO.h"
 #include "base/Messages.h"
+#include "support/Programs.h"
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
@@ -168,6 +170,21 @@ TEST(FileIO, TheLastOfTenThousandFailuresIsTheOneShown) {
     EXPECT_EQ(reasons.substr(0, reasons.find('/')), "The file doesn't exist.");
     const std::size_t first = reasons.find("missing");
     EXPECT_EQ(reasons.substr(first, 13), "missing10000'");
+}
+
+PROGRAM(LocksTwice) {
+    FileIO first = FileIO_Create("locked", FileAccessMode::Write);
+    FileIO second = FileIO_Open("locked", FileAccessMode::Write);
+    std::printf("%d%d", FileIO_TestAndLock(first), FileIO_IsLocked(first));
+    std::printf("%d%d", FileIO_IsLocked(second), FileIO_TestAndLock(second));
+    FileIO_UnLock(first);
+    std::printf("%d", FileIO_TestAndLock(second));
+}
+
+// Asking about an own lock must not release it.
+TEST(FileIO, TheSiteMayChooseLocksOfOpenFiles) {
+    EXPECT_EQ(Child("LocksTwice").output(), "10011"); // a process never keeps itself out
+    EXPECT_EQ(Child("LocksTwice", {"QL_USE_FLOCK_INSTEAD_OF_LOCKF=yes"}).output(), "10101");
 }
 
 TEST(FileIO, PushedBackCharactersCountInPositions) {
