@@ -39,8 +39,8 @@ bool SClient_IsStillConnected(SClient* client); // looks whether the server has 
 bool SClient_Reconnect(SClient* client);        // within the time limit
 bool SClient_TryReconnect(SClient* client);     // once, without waiting
 
-// The result is what stands behind the reply's code, or null. The parameters stay the caller's; a single one
-// may become an array.
+// The result is what stands behind the reply's code, or null. The parameters, an array or null, stay the
+// caller's.
 bool SClient_SendRequest(SClient* client, std::string_view name, std::uint32_t version, SReqObj* parameters,
                          Owned<SReqObj>& result);
 bool SClient_SendKnownRequest(SClient* client, const SProtocolRequest* request, SReqObj* parameters,

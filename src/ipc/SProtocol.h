@@ -69,9 +69,8 @@ SProtocolStdRequest SProtocol_RequestType(const SProtocolRequest* request);
 std::uint32_t SProtocol_RequestVersion(const SProtocolRequest* request);
 void SProtocol_GetRequestName(const SProtocolRequest* request, TextOut name);
 
-SProtocolRequest* SProtocol_GetRequest(const SProtocol* protocol, std::string_view name,
-                                       std::uint32_t version);
-SProtocolRequest* SProtocol_GetStdRequest(const SProtocol* protocol, SProtocolStdRequest request);
+SProtocolRequest* SProtocol_GetRequest(SProtocol* protocol, std::string_view name, std::uint32_t version);
+SProtocolRequest* SProtocol_GetStdRequest(SProtocol* protocol, SProtocolStdRequest request);
 bool SProtocol_IterateRequests(SProtocol* protocol, bool first, SProtocolRequest*& request); // one walk
 std::uint32_t SProtocol_SupportedRequestVersions(const SProtocol* protocol, std::string_view name); // a set
 bool SProtocol_HasAsynchronousRequests(const SProtocol* protocol);

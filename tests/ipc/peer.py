@@ -1,0 +1,90 @@
+"""A server of request protocols, written from what goes over the wire.
+
+usage: peer.py PORT [close]
+
+Writes a line for each request that it gets. With "close" it ends every connection at once.
+"""
+
+import socketserver
+import struct
+import sys
+
+NUMBERS = {"B": ">B", "I": ">i", "L": ">q", "R": ">d"}
+
+
+def receive(stream):
+    """One object as (letter, value)."""
+    letter = stream.read(1).decode("latin-1")
+    if letter in NUMBERS:
+        form = NUMBERS[letter]
+        return letter, struct.unpack(form, stream.read(struct.calcsize(form)))[0]
+    if letter == "V":
+        return letter, None
+    if not letter:
+        raise EOFError
+    (count,) = struct.unpack(">I", stream.read(4))
+    if letter == "A":
+        return letter, [receive(stream) for _ in range(count)]
+    return letter, stream.read(count)
+
+
+def encode(letter, value=None):
+    if letter in NUMBERS:
+        return letter.encode() + struct.pack(NUMBERS[letter], value)
+    if letter == "V":
+        return b"V"
+    content = b"".join(encode(*one) for one in value) if letter == "A" else value
+    return letter.encode() + struct.pack(">I", len(value)) + content
+
+
+def short(letter, value):
+    if letter == "A":
+        return "[" + " ".join(short(*one) for one in value) + "]"
+    return value.decode("latin-1")[:40] if letter == "S" else str(value)
+
+
+def reply(name, parameters):
+    """The bytes that answer a request; a value stands behind its code."""
+    identity = ("A", [("S", b"host"), ("S", b"program"), ("I", 12), ("I", 0), ("I", 3)])
+    result = {
+        "ECHO": lambda: parameters,
+        "SUPPORTED_VERSIONS": lambda: [("I", 10)],
+        "CURRENT_CLIENTS": lambda: [("A", [("A", [identity, ("S", b"busy")]), ("I", 1)])],
+        "MEMORY_CONSUMPTION": lambda: [("A", [("S", b"much"), ("S", b"more")])],
+        "DEBUG_SERVICE": lambda: [("S", b"debugging")],
+    }.get(name, list)()
+    return encode("A", [("I", 0), *result]) + b"\n"
+
+
+class Connection(socketserver.StreamRequestHandler):
+    def handle(self):
+        if "close" in sys.argv:
+            return
+        try:
+            while True:
+                self.serve(*receive(self.rfile))
+        except (EOFError, ConnectionError, struct.error):
+            pass
+
+    def serve(self, _, request):
+        assert self.rfile.read(1) == b"\n"
+        (_, name), _, (_, wants_result), *parameters = request
+        name = name.decode()
+        print(name, *(short(*one) for one in parameters), flush=True)
+        if name == "RAW":  # the caller says what it wants to get
+            self.wfile.write(parameters[0][1])
+        elif wants_result:
+            self.wfile.write(reply(name, parameters))
+        elif name == "SET_EVENT_MASK":
+            event = struct.pack(">Bid", 1, -5, 2.5) + struct.pack(">I", 5) + b"ready"
+            self.wfile.write(struct.pack(">I", len(event)) + event)
+
+
+class Server(socketserver.ThreadingTCPServer):
+    allow_reuse_address = True
+    daemon_threads = True
+
+
+with Server(("127.0.0.1", int(sys.argv[1])), Connection) as server:
+    print("listening", flush=True)
+    server.serve_forever()
