@@ -88,25 +88,25 @@ inline void Write(SQGF* qgf, std::string_view line) {
     EXPECT_EQ(SQGF_error, qgfNone);
 }
 
-// A sender's connection, and what arrives at the other end.
+// Both ends of a connection.
 class Line {
 public:
     Line() {
         const std::uint16_t port = FreePort();
         service_ = Socket_SetupService(port, 4'000'000);
-        peer_.emplace(port);
+        peer.emplace(port);
         Socket_WaitForRequests(*service_, 5000);
         connection = Socket_AcceptConn(*service_);
     }
     std::string received() {
         Socket_CloseConn(connection);
-        return peer_->receive(100'000'000);
+        return peer->receive(100'000'000);
     }
     Owned<SocketConnection> connection;
+    std::optional<Peer> peer;
 
 private:
     Owned<SocketService> service_;
-    std::optional<Peer> peer_;
 };
 
 inline std::vector<std::int32_t> CodesBehindHeader(const std::string& bytes) {

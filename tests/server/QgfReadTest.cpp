@@ -4,6 +4,7 @@
 #include "containers/InputStream.h"
 
 #include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <random>
 #include <sys/resource.h>
@@ -190,6 +191,29 @@ TEST(QgfRead, LooksAheadWithoutTaking) {
     EXPECT_EQ(SQGF_error, qgfNoSuchLine);
     EXPECT_TRUE(SQGF_SkipScans(stream, 1));
     EXPECT_EQ(source.rest(), "next");
+}
+
+TEST(QgfRead, WaitsASecondForCodesThatAreLate) {
+    const ErrorLevel level;
+    Line line;
+    line.peer->send(HeaderOf(2, 100, 4) + Number(3) + Number(5));
+    auto source = InputStream_CreateFromSocket(line.connection);
+    auto qgf = SQGF_OpenFromStream(source, "");
+    std::int32_t count = 0;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(SQGF_SkipPending(qgf, true, count));
+    const auto waited = std::chrono::steady_clock::now() - start;
+    EXPECT_EQ(count, 8);
+    EXPECT_GT(waited, std::chrono::milliseconds(900));
+    EXPECT_LT(waited, std::chrono::milliseconds(3000));
+
+    line.peer->send(Number(92) + "next");
+    EXPECT_TRUE(SQGF_SkipPending(qgf, true, count));
+    EXPECT_EQ(count, 100);
+    EXPECT_TRUE(SQGF_SkipScans(qgf, 100));
+    std::string next(4, ' ');
+    EXPECT_TRUE(InputStream_Read(source, next));
+    EXPECT_EQ(next, "next");
 }
 
 TEST(QgfRead, SaysWhatIsWrong) {

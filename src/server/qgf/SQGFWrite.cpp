@@ -315,9 +315,9 @@ bool SQGF_FinishWriting(SQGF& qgf) {
 
     SQGF_SetGreyStatistics(qgf);
     SQGF_SetCreatorTag(qgf);
-    // Lines that were never written have no record, and readers refuse them.
+    // Lines that were never written lie behind the data, where readers refuse them.
     const auto lines = static_cast<std::size_t>(qgf.params.lines);
-    qgf.lineDir.resize(lines);
+    qgf.lineDir.resize(lines, FilePosition(qgf));
     const bool levels = SQGF_UseGreyLevelDir(qgf);
     if (levels) qgf.greyLevelDir.resize(lines);
 
