@@ -12,6 +12,7 @@
 #include "ipc/Socket.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
+#include "server/qgf/SQGF.h"
 
 #include <cstdio>
 #include <unistd.h>
@@ -41,6 +42,7 @@ void RunBodies() {
     FVparameter_Body();
     TarvBox_Body();
     FLEngrPrm_Body();
+    SQGF_Body();
     FLNTF_Body();
     FVmachine_Body();
     FVconfiguration_Body();
