@@ -114,8 +114,8 @@ void SEchoBuf_ExtendedError(std::string_view section, std::uint32_t code, std::s
     }
 }
 
-void SEchoBuf_MessageOnError(bool on) {
-    messages = on;
+bool SEchoBuf_MessageOnError(bool on) {
+    return std::exchange(messages, on);
 }
 
 void SEchoBuf_DefineErrorHandler(SEchoBufHandler newHandler) {

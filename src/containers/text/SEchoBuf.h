@@ -18,7 +18,7 @@ void SEchoBuf_Error(std::string_view section, std::uint32_t code);
 void SEchoBuf_ExtendedError(std::string_view section, std::uint32_t code, std::string_view text,
                             std::uint32_t line);
 
-void SEchoBuf_MessageOnError(bool on);
+bool SEchoBuf_MessageOnError(bool on); // as it was until now
 using SEchoBufHandler = void (*)(std::string_view report);
 void SEchoBuf_DefineErrorHandler(SEchoBufHandler handler);
 void SEchoBuf_NopEH(std::string_view report); // the handler that stands for standard error
