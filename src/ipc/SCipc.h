@@ -2,7 +2,7 @@
 //
 // A service has two queues, and each client a pipe of its own for the answers. An identifier counts with its
 // first 9 characters. Failures are raised in section "SCipc" and left in SCipc_scipcError; a second service
-// of the same identifier is only noted.
+// of the same identifier is only noted. At most 100 clients are served; others see the service end.
 #pragma once
 
 #include "base/Bytes.h"
@@ -20,9 +20,7 @@ enum SCipcError : std::uint8_t {
     scipcTooLong = 3,
     scipcNoAnswer = 4, // the service has ended
     scipcNoService = 5,
-    scipcTooManyClients = 6,
     scipcNull = 9,
-    scipcCutRequest = 10,
     scipcNoSuchClient = 11,
     scipcNoQueue = 12,
     scipcNoAnswerPipe = 13, // also: the process id is too large for the messages
