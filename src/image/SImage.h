@@ -1,0 +1,223 @@
+// An open image of any format, and what its format's driver does for it.
+//
+// The driver fills the sizes and the procedures that it serves; the others keep their defaults, which refuse
+// or do nothing harmful. Row 0 is the bottom row. Every operation clears SImage_imgError first and leaves its
+// failure there; most are also raised, in section "SImage".
+#pragma once
+
+#include "base/Bytes.h"
+#include "base/Owned.h"
+#include "base/Text.h"
+#include "image/ChannelSet.h"
+#include "image/SHypCol.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+struct SScan;
+struct ShrScan;
+
+struct SImage;
+void Free(SImage* image) noexcept; // closes it
+
+enum SImageError : std::uint8_t { // drivers have further codes
+    imgNone = 0,
+    imgNoScan = 1, // behind the last one; noted, never raised
+    imgNoDriver = 3,
+    imgUnknownFormat = 4,
+    imgWrongAccess = 5,
+    imgOpenFailed = 6,
+    imgDriverFailed = 8,
+    imgNotSupported = 9,
+    imgWrongChannels = 11,
+    imgNoLUT = 12,
+    imgWrongSize = 15,
+    imgNoSize = 19
+};
+extern std::uint8_t SImage_imgError;
+void SImage_Error(std::uint8_t code);
+void SImage_SupplyErrorInfos(const SImage& image); // what the error that follows is about
+
+enum class SImageAccess : std::uint8_t { Read = 0, Write = 1, Update = 2 };
+
+enum class SImageScanOrder : std::uint8_t {
+    TopBottom = 0,
+    BottomTop = 1,
+    Random = 2,
+    LeftRight = 3, // from here on columns
+    RightLeft = 4,
+    RandomVert = 5,
+    SuperRandom = 6 // rows and columns
+};
+
+// Codes from 58 to 127 belong to drivers that were registered.
+enum class SImageFormatCode : std::uint8_t {
+    Rgb = 0,
+    Qif = 1,
+    Qlf = 2,
+    Display = 3,
+    Window = 4,
+    Tf = 6,
+    Rla = 7,
+    Tga = 8,
+    Pixmap = 9,
+    Rn6 = 10,
+    Tiff = 11,
+    Eps = 12,
+    Ps = 13,
+    Shut = 14,
+    Pcx = 15,
+    Dras = 16,
+    Stork = 17,
+    Pipe = 18,
+    Yade = 19,
+    NullDevice = 20,
+    NgsCT = 21,
+    NgsPC = 22,
+    NgsLW = 23,
+    SciFP = 24,
+    UfsFP = 25,
+    SciCT = 26,
+    SciLW = 27,
+    SciExtendedLW = 28,
+    UfsCT = 29,
+    UfsLW = 30,
+    UfsExtendedLW = 31,
+    NativeCT = 32,
+    Extern = 33,
+    TitCT = 34,
+    TitLW = 35,
+    TitHC = 36,
+    TitFP = 37,
+    QhfR = 38,
+    QhfX = 39,
+    Cnt = 40,
+    Qgf = 41,
+    Qtf = 42,
+    Ldf = 43,
+    C2net = 44,
+    Len = 45,
+    OeeCT = 46,
+    OeeLW = 47,
+    Prf = 48,
+    PrfS = 49,
+    Multi = 50,
+    Osocks = 51,
+    Bitmap = 52,
+    Ppf = 53,
+    Pmf = 54,
+    None = 55,      // also: recognise it by the name
+    Separated = 56, // one file for each channel
+    Meta = 57
+};
+
+// The colours of an indexed image, by their numbers.
+using SImageLUT = std::array<SHypColPixel, 256>;
+
+// What a format can do, for reading or for writing.
+struct SImageCaps {
+    std::string name; // of the file that was asked for
+    bool indexed = false;
+    ChannelSet channelCounts; // member n - 1: an image may have n channels
+    bool channelSelectable = false;
+    bool canAddChannels = false;
+    std::array<bool, 7> orders = {}; // by SImageScanOrder
+    std::array<bool, 7> indexedOrders = {};
+    bool tags = false;
+};
+
+// The defaults. A slot that still holds one isn't served by the driver.
+void SImage_NullReadScan(SImage& image, SScan* scan);
+void SImage_NullWriteScan(SImage& image, const SScan* scan);
+bool SImage_NullReadHRScan(SImage& image, ShrScan* scan);
+void SImage_NullSkipScan(SImage& image);
+void SImage_NullGetRandomScan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan);
+void SImage_NullPutRandomScan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count,
+                              const SScan* scan);
+void SImage_NullAddChannels(SImage& image, std::int32_t count);
+void SImage_NullGetLUTproc(SImage& image, std::size_t& colours, std::size_t& channels, SImageLUT& lut);
+void SImage_NullSetLUTproc(SImage& image, std::size_t colours, std::size_t channels, const SImageLUT& lut);
+std::span<const std::byte> SImage_NullGetEmbeddedProfile(SImage& image);
+void SImage_GetOutputIntent(SImage& image, TextOut text); // of the profile, else of the tag
+void SImage_SetOutputIntent(SImage& image, std::string_view text);
+void SImage_NullPutTag(SImage& image, std::string_view name, BytesIn data);
+bool SImage_NullGetTag(SImage& image, std::string_view name, std::string& data);
+void SImage_NullDestroyTag(SImage& image, std::string_view name);
+bool SImage_NullGetFirstTag(SImage& image, std::string& name, std::string& data);
+bool SImage_NullGetNextTag(SImage& image, std::string& name, std::string& data);
+std::size_t SImage_NullTagSize(SImage& image);
+
+struct SImageProcs {
+    // The next scan in the image's sequence.
+    void (*readScan)(SImage& image, SScan* scan) = SImage_NullReadScan;
+    bool (*readHRScan)(SImage& image, ShrScan* scan) = SImage_NullReadHRScan; // FALSE: there is none
+    void (*skipScan)(SImage& image) = SImage_NullSkipScan;
+    void (*writeScan)(SImage& image, const SScan* scan) = SImage_NullWriteScan;
+
+    // A part of row y from column x on, or of column x from row y on. The scans of images in the order
+    // RandomVert are columns.
+    using Get = void (*)(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan);
+    using Put = void (*)(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count,
+                         const SScan* scan);
+    Get getScan = SImage_NullGetRandomScan;
+    Get getColumn = SImage_NullGetRandomScan;
+    Put putScan = SImage_NullPutRandomScan;
+    Put putColumn = SImage_NullPutRandomScan;
+
+    void (*addChannels)(SImage& image, std::int32_t count) = SImage_NullAddChannels;
+    void (*close)(SImage& image) = nullptr; // finishes the file and frees the driver's data
+
+    void (*getLUT)(SImage& image, std::size_t& colours, std::size_t& channels,
+                   SImageLUT& lut) = SImage_NullGetLUTproc;
+    void (*setLUT)(SImage& image, std::size_t colours, std::size_t channels,
+                   const SImageLUT& lut) = SImage_NullSetLUTproc;
+    std::span<const std::byte> (*getEmbeddedProfile)(SImage& image) = SImage_NullGetEmbeddedProfile;
+    void (*getOutputIntent)(SImage& image, TextOut text) = SImage_GetOutputIntent;
+    void (*setOutputIntent)(SImage& image, std::string_view text) = SImage_SetOutputIntent;
+
+    // Tags are bytes under a name. The walk delivers them one by one; tagSize is that of the next one.
+    void (*putTag)(SImage& image, std::string_view name, BytesIn data) = SImage_NullPutTag;
+    bool (*getTag)(SImage& image, std::string_view name, std::string& data) = SImage_NullGetTag;
+    void (*destroyTag)(SImage& image, std::string_view name) = SImage_NullDestroyTag;
+    bool (*getFirstTag)(SImage& image, std::string& name, std::string& data) = SImage_NullGetFirstTag;
+    bool (*getNextTag)(SImage& image, std::string& name, std::string& data) = SImage_NullGetNextTag;
+    std::size_t (*tagSize)(SImage& image) = SImage_NullTagSize;
+};
+
+struct SImage : SImageProcs {
+    SImageAccess access = SImageAccess::Read;
+    SImageScanOrder sequence = SImageScanOrder::TopBottom;
+    std::string name;
+    std::string baseName; // without directory and suffix
+    std::string suffix;   // with its dot
+    std::string specialOptions;
+    std::int32_t horiRes = 0; // pixels of a row
+    std::int32_t vertRes = 0; // rows
+    std::int32_t channels = 0;
+    double linesCMx = 120;
+    double linesCMy = 120;
+    std::int32_t bitDepth = 8;         // 1: bilevel
+    std::uint8_t compressionClass = 0; // 0: stored plain
+    bool expandLUT = false;            // colours instead of their numbers
+    ChannelSet selectedChannels;       // scans have only these
+    bool channelSelectable = false;
+    bool bilevel = false;
+    std::int32_t currentRow = 0; // of the next scan in the sequence
+    std::int32_t currentColumn = 0;
+    void* driverData = nullptr;
+    SImageFormatCode format = SImageFormatCode::None;
+    bool indexed = false;
+    bool hasTags = false;
+    std::string creator;
+};
+
+// For the next image that is opened or created.
+void SImage_SetLineRes(double x, double y); // lines per cm
+void SImage_SetCreator(std::string_view text);
+
+void SImage_SelectChannels(SImage* image, const ChannelSet& set);
+bool SImage_SequencePossible(const SImage* image, SImageScanOrder order);
