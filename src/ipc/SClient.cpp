@@ -194,6 +194,20 @@ bool Request(SClient* client, SProtocolStdRequest type, SReqObj* parameters, Own
     return client && SClient_SendKnownRequest(client, StandardRequest(*client, type), parameters, result);
 }
 
+// For answers that are one list. What makes no line is passed over.
+template <class LineOf>
+Owned<StrVector> AskForLines(SClient* client, SProtocolStdRequest type, LineOf lineOf) {
+    Owned<SReqObj> result;
+    SReqObj* list = nullptr;
+    if (!Request(client, type, nullptr, result) || !SReqObj_GetArrayElement(result, 0, list)) return nullptr;
+    Owned<StrVector> lines = StrVector_Create(SReqObj_ArrayLength(list));
+    std::string line;
+    for (std::size_t i = 0; i < SReqObj_ArrayLength(list); ++i) {
+        if (lineOf(list, i, line)) StrVector_AddElement(lines, line);
+    }
+    return lines;
+}
+
 } // namespace
 
 void Free(SClient* client) noexcept {
@@ -336,38 +350,27 @@ std::uint32_t SClient_SupportedRequestVersions(SClient* client, std::string_view
 }
 
 Owned<StrVector> SClient_CurrentClients(SClient* client) {
-    Owned<SReqObj> result;
-    if (!Request(client, SProtocolStdRequest::CurrentClients, nullptr, result)) return nullptr;
-    SReqObj* entries = nullptr;
-    if (!SReqObj_GetArrayElement(result, 0, entries)) return nullptr;
-    Owned<StrVector> lines = StrVector_Create(SReqObj_ArrayLength(entries));
-    for (std::size_t i = 0; i < SReqObj_ArrayLength(entries); ++i) {
-        SReqObj *entry = nullptr, *identity = nullptr;
-        SProtocolClientId id;
-        std::string text;
-        if (!SReqObj_GetArrayElement(entries, i, entry) || !SReqObj_GetArrayElement(entry, 0, identity) ||
-            !SProtocol_GetClientId(id, identity) || !SReqObj_GetStringElement(entry, 1, text))
-            continue;
-        const char* const kind = id.type == SClientType::Requester   ? ""
-                                 : id.type == SClientType::Connector ? "(Connector)"
-                                                                     : "(Listener)";
-        StrVector_AddElement(
-            lines, SPrintf_Format("%s  %s (PID=%d)  %s  %s", id.hostName, id.binaryName, id.pid, text, kind));
-    }
-    return lines;
+    return AskForLines(
+        client, SProtocolStdRequest::CurrentClients,
+        [](const SReqObj* list, std::size_t i, std::string& line) {
+            SReqObj *entry = nullptr, *identity = nullptr;
+            SProtocolClientId id;
+            if (!SReqObj_GetArrayElement(list, i, entry) || !SReqObj_GetArrayElement(entry, 0, identity) ||
+                !SProtocol_GetClientId(id, identity) || !SReqObj_GetStringElement(entry, 1, line))
+                return false;
+            const char* const kind = id.type == SClientType::Requester   ? ""
+                                     : id.type == SClientType::Connector ? "(Connector)"
+                                                                         : "(Listener)";
+            line = SPrintf_Format("%s  %s (PID=%d)  %s  %s", id.hostName, id.binaryName, id.pid, line, kind);
+            return true;
+        });
 }
 
 Owned<StrVector> SClient_MemoryConsumption(SClient* client) {
-    Owned<SReqObj> result;
-    if (!Request(client, SProtocolStdRequest::MemoryConsumption, nullptr, result)) return nullptr;
-    SReqObj* entries = nullptr;
-    if (!SReqObj_GetArrayElement(result, 0, entries)) return nullptr;
-    Owned<StrVector> lines = StrVector_Create(SReqObj_ArrayLength(entries));
-    std::string line;
-    for (std::size_t i = 0; i < SReqObj_ArrayLength(entries); ++i) {
-        if (SReqObj_GetStringElement(entries, i, line)) StrVector_AddElement(lines, line);
-    }
-    return lines;
+    return AskForLines(client, SProtocolStdRequest::MemoryConsumption,
+                       [](const SReqObj* list, std::size_t i, std::string& line) {
+                           return SReqObj_GetStringElement(list, i, line);
+                       });
 }
 
 // ---- Events --------------------------------------------------------------------------------------

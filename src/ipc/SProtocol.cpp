@@ -303,11 +303,11 @@ bool SProtocol_CheckParameterTypes(const SProtocolRequest* request, const SReqOb
     for (std::size_t i = 0; i < count; ++i) {
         const std::optional<Parameter>& expected = request->parameters[i];
         const SReqObjType type = SReqObj_ElementType(parameters, i);
-        if (expected && expected->type == SReqObjType::Nil) continue;
-        if (type != (expected ? expected->type : SReqObjType::Nil))
+        const bool any = expected && expected->type == SReqObjType::Nil;
+        if (!any && type != (expected ? expected->type : SReqObjType::Nil))
             return refuse("Type mismatch for parameter", i);
         std::int32_t value = 0;
-        if (SReqObj_GetIntElement(parameters, i, value) &&
+        if (expected && !any && SReqObj_GetIntElement(parameters, i, value) &&
             (value < expected->minimum || value > expected->maximum))
             return refuse("Value out of range for parameter", i);
     }

@@ -29,7 +29,7 @@ public:
             execl(PYTHON, PYTHON, PEER, number.c_str(), mode, nullptr);
             _exit(96);
         }
-        for (int i = 0; i < 1000 && requests().empty(); ++i) Utility_Delay(10);
+        WaitForLines(1);
     }
     ~Server() { Kill(); }
     Server(const Server&) = delete;
@@ -42,7 +42,10 @@ public:
         pid_ = 0;
     }
 
-    std::vector<std::string> requests() const {
+    void WaitForLines(std::size_t count) const {
+        for (int i = 0; i < 1000 && requests().size() < count; ++i) Utility_Delay(10);
+    }
+    std::vector<std::string> requests() const { // behind a first line that it listens
         std::ifstream file(log_);
         std::vector<std::string> lines;
         for (std::string line; std::getline(file, line);) lines.push_back(line);
@@ -174,6 +177,7 @@ TEST(SClient, IntroducesItselfAgainAndReceivesEvents) {
     EXPECT_FALSE(SClient_TestService(client));
     EXPECT_EQ(SClient_ErrorCode(client), scNone);
     EXPECT_TRUE(SClient_SetEventMask(client, ArrayOf(SReqObj_CreateInt(6))));
+    server.WaitForLines(3);
     SClient_CloseAllConnections();
     SEventBuffer* event = nullptr;
     for (int i = 0; i < 500 && !SClient_ReceiveEvent(client, event); ++i) Utility_Delay(10);

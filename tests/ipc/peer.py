@@ -70,7 +70,8 @@ class Connection(socketserver.StreamRequestHandler):
         assert self.rfile.read(1) == b"\n"
         (_, name), _, (_, wants_result), *parameters = request
         name = name.decode()
-        print(name, *(short(*one) for one in parameters), flush=True)
+        sys.stdout.write(" ".join([name, *(short(*one) for one in parameters)]) + "\n")
+        sys.stdout.flush()
         if name == "RAW":  # the caller says what it wants to get
             self.wfile.write(parameters[0][1])
         elif wants_result:
