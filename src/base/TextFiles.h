@@ -5,6 +5,7 @@
 #pragma once
 
 #include "base/BConvert.h"
+#include "base/FileIO.h"
 #include "base/RealText.h"
 #include "base/Text.h"
 
