@@ -36,5 +36,5 @@ struct SRMRequest {
 std::string SRMproto_BuildRequest(const SRMRequest& request);
 bool SRMproto_SplitRequest(std::string_view message, SRMRequest& request); // FALSE for a damaged one
 
-// Patterns know "*" and "?"; a backslash takes the next character as it is.
+// Matches the names that a pattern with "*" and "?" stands for.
 Owned<SRegExpr> SRMproto_RegExpr(std::string_view pattern);

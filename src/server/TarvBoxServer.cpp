@@ -9,6 +9,7 @@
 #include "base/UArgs.h"
 #include "base/Utility.h"
 #include "containers/SOption2.h"
+#include "ipc/SRM.h"
 #include "ipc/Socket.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"

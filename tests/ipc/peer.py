@@ -5,36 +5,14 @@ usage: peer.py PORT [close]
 Writes a line for each request that it gets. With "close" it ends every connection at once.
 """
 
+import os
 import socketserver
 import struct
 import sys
 
-NUMBERS = {"B": ">B", "I": ">i", "L": ">q", "R": ">d"}
+sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))))
 
-
-def receive(stream):
-    """One object as (letter, value)."""
-    letter = stream.read(1).decode("latin-1")
-    if letter in NUMBERS:
-        form = NUMBERS[letter]
-        return letter, struct.unpack(form, stream.read(struct.calcsize(form)))[0]
-    if letter == "V":
-        return letter, None
-    if not letter:
-        raise EOFError
-    (count,) = struct.unpack(">I", stream.read(4))
-    if letter == "A":
-        return letter, [receive(stream) for _ in range(count)]
-    return letter, stream.read(count)
-
-
-def encode(letter, value=None):
-    if letter in NUMBERS:
-        return letter.encode() + struct.pack(NUMBERS[letter], value)
-    if letter == "V":
-        return b"V"
-    content = b"".join(encode(*one) for one in value) if letter == "A" else value
-    return letter.encode() + struct.pack(">I", len(value)) + content
+from standins.vadazev.objects import encode, receive  # noqa: E402
 
 
 def short(letter, value):
