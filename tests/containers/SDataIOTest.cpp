@@ -229,7 +229,8 @@ TEST(SDataIO, WritesTheFixedLayout) {
     numbers.fill(5);
     ASSERT_TRUE(SDataIO_Save("layout", [&] {
         SDataIO_WriteComment(
-            "A comment whose words are gathered into lines of at most seventy-three characters each");
+            "A comment whose words are gathered into lines of at most \"seventy-three characters\" each");
+        SDataIO_WriteEmptyLine();
         SDataIO_WriteInt(id("ab"), -5);
         SDataIO_WriteSub(id("aLongerName"), [&] {
             SDataIO_WriteIntArray(id("list"), numbers);
@@ -245,8 +246,9 @@ TEST(SDataIO, WritesTheFixedLayout) {
         SDataIO_WriteStr(id("off"), "*) on = 1; (*");
     }));
     EXPECT_EQ(contents("layout"),
-              "(* A comment whose words are gathered into lines of at most seventy-three *)\n"
-              "(* characters each *)\n"
+              "(* A comment whose words are gathered into lines of at most \"seventy-three *)\n"
+              "(* characters\" each *)\n"
+              "\n"
               "ab        = -5;\n"
               "aLongerName = {\n"
               "    list      = [5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, \n"

@@ -1,5 +1,6 @@
 #include "JobFile.h"
 
+#include "base/DirAcces.h"
 #include "colour/SImgGrad.h"
 #include "server/ruz/FLNTFHandle.h"
 
@@ -273,6 +274,30 @@ TEST(RuzJob, LaserTablesFollowTheirParameters) {
     ASSERT_TRUE(SImgGrad_Save(gradation));
     params.Gradation = "half.grd"; // now without a curve
     EXPECT_FALSE(FLNTF_FillLutEntry(params, entry, message));
+}
+
+TEST(RuzJob, FollowsTheSitesSettings) {
+    const auto settings = [](const char* name) {
+        return std::ofstream(DirAcces_IncludeSpecialPath(SpecialPath::Customer, name));
+    };
+    settings("reziz.cfg") << "VERSION = 73; BLACKLASERS3D = true;";
+    settings("reziz.conf")
+        << "GRAVUREPARAMETERS = { ISSTANDARD = true; VALUES = { SURFACESPEED = 2; }; };\n"
+           "LASERPOWERGRADATION = { ISSTANDARD = true; VALUES = { FILE = \"/g/a.grd\"; }; };";
+    const FLNTFLut lut = lutOf({});
+    for (std::int32_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], i);
+
+    FLNTFParams params;
+    FLNTF_GetParams(FLNTF_Create("standard", 1 / 3.14159265358979), params);
+    EXPECT_NEAR(params.RotationSpeed, 60, 1e-9);
+    EXPECT_EQ(params.LaserGradation, "/g/a.grd");
+
+    bool blackLasers = false;
+    FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
+    EXPECT_FALSE(blackLasers);
+    FLNTF_Body(); // takes the setting for the process's life
+    FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
+    EXPECT_TRUE(blackLasers);
 }
 
 TEST(RuzJob, KeepsTheOldFileWhenTheDiskIsFull) {

@@ -106,7 +106,8 @@ void SDataIO_WriteLiterally(SIdPoolId field, std::string_view value);
 void SDataIO_WriteUnknown(const SDataIOUnknownList& list);
 
 void SDataIO_WriteComment(std::string_view text); // in lines of at most 73 characters
-void SDataIO_BeginComment();                      // all fields up to the end are a comment
+void SDataIO_WriteEmptyLine();
+void SDataIO_BeginComment(); // all fields up to the end are a comment
 void SDataIO_EndComment();
 
 // ---- Reading ---------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "base/StringOp.h"
 #include "image/ChannelSet.h"
 
+#include <algorithm>
 #include <cmath>
 #include <concepts>
 #include <utility>
@@ -247,14 +248,18 @@ void SDataIO_WriteComment(std::string_view text) {
         if (!line.empty()) generator->text.append("(* ").append(inComment(line)).append(" *)\n");
         line.clear();
     };
-    text = UpToNul(text);
-    while (!text.empty()) {
-        const std::string_view word = StringOp_NextWord(text);
-        if (word.empty()) continue;
+    for (text = StringOp_Stripped(UpToNul(text)); !text.empty(); text = StringOp_Stripped(text)) {
+        const std::string_view word(text.begin(),
+                                    std::find_if(text.begin(), text.end(), StringOp_IsWhiteOrLn));
+        text.remove_prefix(word.size());
         if (line.size() + word.size() > longestCommentLine) finishLine();
         line.append(line.empty() ? "" : " ").append(word);
     }
     finishLine();
+}
+
+void SDataIO_WriteEmptyLine() {
+    generator->text += '\n';
 }
 
 void SDataIO_BeginComment() {

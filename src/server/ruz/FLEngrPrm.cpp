@@ -1,7 +1,9 @@
 #include "server/ruz/FLEngrPrm.h"
 
+#include "base/DirAcces.h"
 #include "base/SPrintf.h"
 #include "containers/text/SDataIO.h"
+#include "production/FLConfig.h"
 
 #include <cmath>
 #include <string>
@@ -10,7 +12,7 @@
 
 namespace {
 
-constinit bool blackLasers3D = false; // the site's BLACKLASERS3D
+constinit bool blackLasers3D = false; // the site's BLACKLASERS3D at the program's start
 
 template <class T> struct Field {
     std::string_view keyword;
@@ -54,7 +56,11 @@ std::uint32_t readNumber(std::uint32_t otherwise) {
 void FLEngrPrm_Body() {
     static constinit bool done = false;
     if (std::exchange(done, true)) return;
+    DirAcces_Body();
     FLEngrPrm_InitIds();
+    FLConfigSettings settings;
+    FLConfig_LoadSettings(settings);
+    blackLasers3D = settings.blackLasers3D;
 }
 
 void FLEngrPrm_Init(FLEngraveParams& params) {

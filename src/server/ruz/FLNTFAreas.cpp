@@ -1,6 +1,6 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/SFilMisc.h"
+#include "production/FLDirs.h"
 
 #include <algorithm>
 #include <string>
@@ -8,14 +8,6 @@
 namespace {
 
 constexpr double areaUnits = 10000.0; // in one unit of a width that callers pass or get
-
-// Files lie beside the job: job.ruz, job_1.qgf, job_2.qgf.
-std::string dataFileName(std::string base, std::int32_t number, std::string_view suffix) {
-    SFilMisc_StripAnySuffix(base);
-    base += '_' + std::to_string(number);
-    SFilMisc_RequireExtension(base, suffix);
-    return base;
-}
 
 // Can this job get another area, and has it the room for it?
 bool readyForArea(const FLNTFHandle* ruz) {
@@ -102,12 +94,12 @@ void FLNTF_GetQGFFilename(const FLNTFHandle* ruz, std::int32_t qgfNumber, TextOu
         base = ruz->params.Description;
         base.remove_prefix(base.find(':') + 1); // all of it without a host
     }
-    name.set(dataFileName(std::string(base), qgfNumber, ".qgf"));
+    name.set(FLDirs_GravDataFileName(base, ".qgf", qgfNumber));
 }
 
 void FLNTF_GetTmpQGFFilename(const FLNTFHandle* ruz, std::int32_t qgfNumber, TextOut name) {
     FLNTF_error = ruz ? ntfNone : ntfNoHandle;
-    name.set(ruz ? dataFileName(ruz->name, qgfNumber, "_tmp.qgf") : "");
+    name.set(ruz ? FLDirs_GravDataFileName(ruz->name, "_tmp.qgf", qgfNumber) : "");
 }
 
 FLNTFAreaInfo FLNTF_GetArea(const FLNTFHandle* ruz, std::int32_t areaNumber) {

@@ -3,6 +3,7 @@
 #include "base/Messages.h"
 #include "base/SPrintf.h"
 #include "colour/SImgGrad.h"
+#include "production/FLConfig.h"
 
 #include <algorithm>
 #include <cmath>
@@ -134,8 +135,9 @@ bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, Text
         message.set(SPrintf_Format(text, params.Gradation));
         return false;
     }
-    constexpr bool blackLasers = false; // BLACKLASERS3D, as sites have it that don't set it
-    const Levels levels(params, gradation, blackLasers);
+    FLConfigSettings settings;
+    FLConfig_LoadSettings(settings);
+    const Levels levels(params, gradation, settings.blackLasers3D);
     for (std::int32_t i = 0; i < 256; ++i) {
         std::int32_t level = rounded(levels.at(i) * params.IntensityFactor);
         if (FLNTF_binaryLayers) level = level > 127 ? 255 : 0;

@@ -2,6 +2,7 @@
 
 #include "base/DirAcces.h"
 #include "base/SPrintf.h"
+#include "production/FLDefault.h"
 
 #include <algorithm>
 #include <cmath>
@@ -50,8 +51,11 @@ void FLNTF_SetParams(FLNTFHandle* ruz, const FLNTFParams& params) {
 
 void FLNTF_SetDefaultParams(FLNTFParams& params, double cylinderRadius) {
     FLEngraveParams engrave;
-    FLEngrPrm_Init(engrave);
+    FLDefault_LoadEngraveParams(engrave);
     FLNTF_EngraveToRUZParams(params, engrave, cylinderRadius);
+    Text<255> gradation; // peers end it with a NUL
+    FLDefault_LoadLaserGradation(gradation);
+    params.LaserGradation.set(gradation);
 }
 
 void FLNTF_EngraveToRUZParams(FLNTFParams& params, const FLEngraveParams& engrave, double cylinderRadius) {

@@ -1,0 +1,186 @@
+#include "production/FLConfigFile.h"
+
+#include "base/Argument.h"
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "base/OutIn.h"
+#include "base/SPrintf.h"
+#include "containers/text/SDataIO.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr std::string_view server = "TarvBoxServer"; // never writes the file
+constexpr std::string_view movedArchives = "/opt/ruvenko/archives";
+constexpr std::int64_t notParsed = -1; // also: there is no file
+
+FLConfigFile defaults() {
+    FLConfigFile file;
+    FLConfig_InitSettings(file.settings);
+    return file;
+}
+
+struct State {
+    FLConfigFile file = defaults();
+    std::int64_t time = notParsed; // of the file's last change before it was parsed
+    std::string error;             // of the last load
+};
+
+constinit Lasting<State> state;
+
+std::string configPath() {
+    return DirAcces_IncludeSpecialPath(SpecialPath::Customer, "reziz.cfg");
+}
+
+bool isDirectory(std::string_view path) {
+    const ErrorLevel level;
+    DirEntry entry;
+    DirAcces_FileStatN(path, entry);
+    return DirAcces_dirError == dirNone && entry.isDirectory;
+}
+
+// What stands in front of an error counts. FALSE while another record is being parsed.
+bool parse(FileIO opened, FLConfigFile& file, std::string& error) {
+    SDataIO_StartParse(opened);
+    SDataIO_ParseFields([&](SIdPoolId field) { FLConfig_ReadSettings(file, field); });
+    SDataIO_FinishParseEnhanced(true, true, error);
+    return SDataIO_error != SDataIOError::NestedParse;
+}
+
+void adaptToVersion(FLConfigFile& file) {
+    FLConfigSettings& settings = file.settings;
+    if (settings.importMode != FLImportMode::Taverlind) return;
+    if (file.version <= 61) settings.forceRemoveAfterExport = true;
+    if (file.version <= 59) settings.printingSideMirroring = FLPrintingSideMirroring::TaverlindVerpackung;
+}
+
+// They follow the installation to its new place.
+bool moveArchives(FLConfigSettings& settings) {
+    std::string directory;
+    if (settings.archiveDir != movedArchives || !FLConfig_GetDistLocation(directory) ||
+        !isDirectory(directory))
+        return false;
+    settings.archiveDir.set(DirAcces_IncludePath(directory, "archives"));
+    return true;
+}
+
+void load() {
+    const std::string path = configPath();
+    const std::int64_t time = DirAcces_LastModified(path);
+    if (time >= 0 && time == state->time) return;
+
+    const ErrorLevel level;
+    FLConfigFile file = defaults();
+    std::string error;
+    if (const FileIO opened = FileIO_Open(path, FileAccessMode::Read)) {
+        if (!parse(opened, file, error)) return;
+        if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
+    } else if (FileIO_ioError != ioNotFound) {
+        Messages_GetMsg("FileIO", FileIO_ioError, error);
+        OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
+    }
+    adaptToVersion(file);
+    const bool outdated = moveArchives(file.settings) || file.version < FLConfig_version;
+    *state = {file, time, error};
+    if (outdated && Argument_GetBinaryName() != server) FLConfig_SaveSettings(file.settings);
+}
+
+} // namespace
+
+void FLConfig_InitSettings(FLConfigSettings& settings) {
+    settings = {};
+    settings.anilox = DirAcces_CheckFlag("ENABLE_ANILOX");
+    settings.blueBox = DirAcces_CheckFlag("ENABLESEPCOLOR");
+    settings.areaOptimize = !DirAcces_CheckFlag("NOAREAOPTIMIZE");
+    settings.repeatOptimize = !DirAcces_CheckFlag("NOREPEATOPTIMIZE");
+    auto& randomize = settings.randomizeHelixCompensation;
+    DirAcces_CheckRealFlag("ANILOX_KBA_RANDOMIZE_WIDTH", randomize.circumferencePart,
+                           randomize.circumferencePart);
+    DirAcces_CheckIntFlag("ANILOX_KBA_STRIP_WIDTH", randomize.stripWidth, randomize.stripWidth);
+
+    std::string directory;
+    if (!FLConfig_GetDistLocation(directory)) directory = "/opt/quelor";
+    settings.archiveDir.set(isDirectory(directory) ? DirAcces_IncludePath(directory, "archives")
+                                                   : "/archives");
+}
+
+void FLConfig_LoadSettings(FLConfigSettings& settings) {
+    load();
+    settings = state->file.settings;
+}
+
+bool FLConfig_GetLoadError(TextOut text) {
+    text.set("");
+    if (state->error.empty()) return false;
+    std::string message;
+    Messages_GetMsg("FLConfig", 1, message);
+    text.set(SPrintf_Format(message, configPath(), state->error));
+    return true;
+}
+
+bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
+    if (!state->error.empty()) return false;
+    FLConfigFile file = state->file;
+    file.version = FLConfig_version;
+    file.settings = settings;
+    const std::string path = configPath();
+    const ErrorLevel level;
+    if (!SDataIO_Save(path, [&] { FLConfig_WriteSettings(file); })) return false;
+    state->time = notParsed; // the new file may be of the same second as the old one
+    DirAcces_ChMod(path, 0666);
+    return true;
+}
+
+FLImportMode FLConfig_ImportMode() {
+    if (state->time == notParsed) load();
+    return state->file.settings.importMode;
+}
+
+bool FLConfig_UseProjectNumber() {
+    if (state->time == notParsed) load();
+    return state->file.settings.misExport.mode == FLMISExportMode::GodX;
+}
+
+bool FLConfig_GetDistLocation(std::string& directory) {
+    std::string name;
+    DirAcces_ExcludePath(DirAcces_GetSpecialPath(SpecialPath::Installation), directory, name);
+    return !directory.empty();
+}
+
+bool FLConfig_GetBeamShift(std::size_t beams, std::span<double> shifts) {
+    load();
+    std::fill(shifts.begin(), shifts.end(), 0.0);
+    if (beams < 1 || beams > FLConfig_maxBeams || shifts.size() < beams) return false;
+    const auto& stored = state->file.beamShifts[beams - 1].shifts;
+    std::copy_n(stored.begin(), std::min(stored.size(), shifts.size()), shifts.begin());
+    return std::any_of(shifts.begin(), shifts.end(), [](double shift) { return std::abs(shift) > 1e-7; });
+}
+
+bool FLConfig_GetBeamShiftStr(std::size_t beams, TextOut text) {
+    FLBeamShift shift;
+    text.set("");
+    if (!FLConfig_GetBeamShift(beams, shift.shifts)) return false;
+    FLConfig_BeamShiftToString(shift, beams, text);
+    return true;
+}
+
+bool FLConfig_SetBeamShift(std::size_t beams, std::span<const double> shifts, double focusOffset) {
+    if (beams < 1 || beams > FLConfig_maxBeams) return false;
+    load();
+    FLBeamShift shift;
+    std::copy_n(shifts.begin(), std::min(beams, shifts.size()), shift.shifts.begin());
+    shift.focusOffset = focusOffset;
+    FLBeamShift& stored = state->file.beamShifts[beams - 1];
+    std::swap(stored, shift);
+    if (FLConfig_SaveSettings(state->file.settings)) return true;
+    std::swap(stored, shift);
+    return false;
+}
+
+void FLConfig_GetOrderTableDef(FLOrderTableDef& table) {
+    load();
+    table = state->file.orderTable;
+}
