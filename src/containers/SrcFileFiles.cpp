@@ -20,6 +20,7 @@ namespace {
 constexpr std::string_view typeKeyChars = "BECIRSPFM"; // in the order of SrcFileTypeKey
 constexpr std::string_view sharedFile = ".quelorrc", sharedSection = "[global]";
 constexpr std::size_t longestName = 127;
+constexpr char endOfFile = 26;               // for whoever reads text files
 constexpr std::uint32_t writeProtected = 10; // the number of that warning
 
 struct State {
@@ -44,6 +45,7 @@ struct Formatted {
     std::string operator()(const std::string& text) const {
         std::string line = text;
         StringOp_ReplaceChar(line, '\n', ' ');
+        StringOp_ReplaceChar(line, endOfFile, ' ');
         return line;
     }
     std::string operator()(double value) const {
@@ -58,6 +60,10 @@ struct Formatted {
     }
     std::string operator()(auto value) const { return std::to_string(value); }
 };
+
+std::string Written(const SettingValue& value) {
+    return std::visit(Formatted(), value);
+}
 
 template <class Value> std::optional<SettingValue> NumberIn(std::string_view text) {
     std::int64_t number = 0;
@@ -125,14 +131,11 @@ BFileIO OpenSettings(const std::string& path, std::uint32_t limit) {
 
 enum class Reading { Lenient, Strict, Merging };
 
-// What the program has changed since the last load or save counts, otherwise what the file says.
+// What the program has changed since the last load or save counts, otherwise what the file says. A file holds
+// reals and texts less exactly than the program that wrote it.
 void MergeValue(SrcFileVariable& setting, const SettingValue& value) {
     const SettingValue mine = setting.value();
-    if (mine != setting.copy) {
-        setting.copy = mine;
-    } else if (mine != value) {
-        setting.take(value);
-    }
+    if (mine == setting.copy && Written(mine) != Written(value)) setting.take(value);
 }
 
 // Names that the table doesn't hold yet are kept for the programs they belong to.
@@ -211,19 +214,24 @@ bool Merge(const std::string& path, std::string_view section) {
     return done;
 }
 
-std::string SettingsText(std::string_view section) {
-    std::string text, name;
+template <class Use> void ForEachIn(std::string_view section, Use use) {
     const Owned<StrHashIterator> iterator = StrHash_CreateIterator(&SettingsTable());
-    void* found = nullptr;
-    for (bool first = true; StrHash_Iterate(iterator, first, name, found); first = false) {
+    std::string name;
+    void* setting = nullptr;
+    for (bool first = true; StrHash_Iterate(iterator, first, name, setting); first = false) {
         const std::size_t end = name.starts_with('[') ? name.find(']') : npos;
-        const std::string_view itsSection = std::string_view(name).substr(0, end == npos ? 0 : end + 1);
-        if (itsSection != section) continue;
-        const auto& setting = *static_cast<const SrcFileVariable*>(found);
-        text += typeKeyChars[static_cast<std::size_t>(setting.type)];
-        text.append(" ").append(name, section.size()).append("= ");
-        text.append(std::visit(Formatted(), setting.value())).append("\n");
+        if (name.substr(0, end == npos ? 0 : end + 1) == section)
+            use(std::string_view(name).substr(section.size()), *static_cast<SrcFileVariable*>(setting));
     }
+}
+
+std::string SettingsText(std::string_view section) {
+    std::string text;
+    ForEachIn(section, [&](std::string_view name, const SrcFileVariable& setting) {
+        text += typeKeyChars[static_cast<std::size_t>(setting.type)];
+        text.append(" ").append(name).append("= ");
+        text.append(Written(setting.value())).append("\n");
+    });
     return text;
 }
 
@@ -264,6 +272,7 @@ void SaveToFile(std::string_view fileName, SrcFileLocation location, std::string
         DirAcces_RemoveFile(temporary);
         return FailSetting(srcRefused, path);
     }
+    ForEachIn(section, [](std::string_view, SrcFileVariable& setting) { setting.copy = setting.value(); });
     DirAcces_CopyFile(path, path + ".backup");
 }
 

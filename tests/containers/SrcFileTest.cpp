@@ -153,6 +153,27 @@ TEST(SrcFile, KeepsTheOldFileWhenSavingFails) {
         EXPECT_EQ(entry.name.find(".tmp"), npos) << entry.name;
 }
 
+TEST(SrcFile, CountsChangesFromTheLastGoodSave) {
+    SrcFile_DefineCard("copies", copies);
+    const double exact = width = 1.0 / 3;
+    SrcFile_DefineReal("width", width);
+    Write(".testrc", "C copies= 3\n");
+    copies = 4;
+    const auto save = [] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); };
+    const std::string temporary =
+        ".testrc." + DirAcces_GetMachineName() + "-" + std::to_string(getpid()) + ".tmp";
+    DirAcces_MkDir(temporary);
+    EXPECT_EQ(ErrorOf(save), srcRefused);
+    DirAcces_RmDir(temporary);
+    save();
+    EXPECT_TRUE(Lines(".testrc").contains("C copies= 4"));
+    Write(".testrc", "C copies= 7\n"); // another program's change
+    save();
+    EXPECT_EQ(copies, 7u);
+    save();
+    EXPECT_EQ(width, exact);
+}
+
 void WaitFor(const std::string& path) {
     for (int i = 0; i < 500 && !DirAcces_Access(path, AccessMode::Exists); ++i) Utility_Delay(10);
 }

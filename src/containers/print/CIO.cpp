@@ -97,7 +97,7 @@ bool PrintText(TextOut buffer, const Directive& directive, std::span<const std::
     if (directive.pointer && size == 0) size = npos; // only the address is known
     if (directive.precision)
         size = std::min(size, static_cast<std::size_t>(std::max(*directive.precision, 0)));
-    return BConv_ItemToStr(buffer, {text, size == npos ? std::strlen(text) : strnlen(text, size)},
+    return BConv_ItemToStr(buffer, size == npos ? std::string_view(text) : UpToNul({text, size}),
                            directive.width);
 }
 

@@ -29,6 +29,7 @@ TEST(CIO, Prints) {
               "0.500000|2|1.00000000000000E-000| 1.5000E+003");
     EXPECT_EQ(Printed("%s,%.2s,%6s\\n\\%\\41.", "text", std::string("cut"), Text<3>("abc")),
               "text,cu,   abc\n%A");
+    EXPECT_EQ(Printed("[%s%2s]", std::string_view(), ""), "[  ]");
     EXPECT_EQ(Printed("\\r3.%d%*d", 1, 2, 3, 4), "123");
     const double real = 0.25;
     const auto string = DSCreateStr("dynamic");
