@@ -102,7 +102,7 @@ std::size_t STileFil_TagSize(STileFil& file); // of the next one
 // -------------
 
 struct STileFilTile;
-STileFilTile* STileFil_AccessTile(STileFil& file, std::int32_t column, std::int32_t row, bool forWriting);
+STileFilTile* STileFil_AccessTile(STileFil& file, std::int32_t column, std::int32_t row);
 std::uint8_t* STileFil_AccessRawTileData(STileFilTile* tile, std::size_t channel);
 void STileFil_SetTileDirtyFlags(STileFilTile& tile, const ChannelSet& changed);
 void STileFil_ReleaseTile(STileFil& file, std::int32_t column, std::int32_t row);
