@@ -1,1 +1,0 @@
-target_link_libraries(bench_board PRIVATE tarvboard emulated_board)

@@ -1,0 +1,111 @@
+// usage: bench [WORD...]   only the rows with one of the words in their path
+#include "Bench.h"
+
+#include "support/Place.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
+
+constexpr std::size_t fewestRounds = 9;
+constexpr Seconds longEnough = std::chrono::milliseconds(400), sample = std::chrono::milliseconds(1);
+
+struct Entry {
+    std::string_view path, bound;
+    double goal;
+    void (*measure)();
+};
+
+struct Result {
+    double path = 0, bound = 0, ratio = 0; // seconds for a call
+};
+Result result;
+
+std::vector<Entry>& Entries() {
+    static std::vector<Entry> entries;
+    return entries;
+}
+
+double Time(FunctionRef<void()> procedure, int calls) {
+    const auto start = Clock::now();
+    for (int i = 0; i < calls; ++i) procedure();
+    return Seconds(Clock::now() - start).count() / calls;
+}
+
+int CallsForASample(FunctionRef<void()> procedure) {
+    procedure(); // warms up
+    int calls = 1;
+    while (calls < 1 << 20 && Time(procedure, calls) * calls < sample.count()) calls *= 2;
+    return calls;
+}
+
+double Median(std::vector<double>& values) {
+    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+std::string TimeText(double seconds) {
+    char text[32];
+    const auto [factor, unit] = seconds < 1e-6   ? std::pair(1e9, "ns")
+                                : seconds < 1e-3 ? std::pair(1e6, "us")
+                                                 : std::pair(1e3, "ms");
+    std::snprintf(text, sizeof text, "%.3g %s", seconds * factor, unit);
+    return text;
+}
+
+bool Wanted(const Entry& entry, int count, char** words) {
+    return count == 0 || std::any_of(words, words + count, [&entry](const char* word) {
+               return entry.path.find(word) != std::string_view::npos;
+           });
+}
+
+} // namespace
+
+Row::Row(const char* path, const char* bound, double goal, void (*measure)()) {
+    Entries().push_back({path, bound, goal, measure});
+}
+
+void Compare(FunctionRef<void()> path, FunctionRef<void()> bound) {
+    const int pathCalls = CallsForASample(path), boundCalls = CallsForASample(bound);
+    std::vector<double> paths, bounds, ratios;
+    const auto start = Clock::now();
+    while (ratios.size() < fewestRounds || Clock::now() - start < longEnough) {
+        bounds.push_back(Time(bound, boundCalls));
+        paths.push_back(Time(path, pathCalls));
+        ratios.push_back(paths.back() / bounds.back());
+    }
+    result = {Median(paths), Median(bounds), Median(ratios)};
+}
+
+void Require(bool condition, const char* what) {
+    if (condition) return;
+    std::fprintf(stderr, "\n%s\n", what);
+    RemovePlace();
+    std::_Exit(1);
+}
+
+int main(int argc, char** argv) {
+    MakePlace();
+    std::printf("%-50s %9s  %-44s %9s %6s %5s\n", "path", "time", "bound", "time", "ratio", "goal");
+    std::ranges::sort(Entries(), {}, &Entry::path);
+    for (const Entry& entry : Entries()) {
+        if (!Wanted(entry, argc - 1, argv + 1)) continue;
+        entry.measure();
+        std::printf("%-50s %9s  %-44s %9s %6.2f %5.3g%s\n", entry.path.data(), TimeText(result.path).c_str(),
+                    entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal,
+                    result.ratio > entry.goal ? "  missed" : "");
+        std::fflush(stdout);
+    }
+    RemovePlace();
+    return 0;
+}

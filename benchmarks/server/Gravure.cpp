@@ -1,0 +1,142 @@
+#include "server/Gravure.h"
+
+#include "Bench.h"
+#include "Peer.h"
+#include "server/Rotations.h"
+
+#include "base/Bytes.h"
+#include "base/Messages.h"
+#include "containers/InputStream.h"
+#include "image/SScan.h"
+#include "ipc/Socket.h"
+#include "server/qgf/SQGFHandle.h"
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+
+Gravure::Gravure(std::int32_t version, bool grey, std::size_t width, std::int32_t lines) {
+    const ErrorLevel level;
+    SQGFParams params;
+    params.version = version;
+    params.lines = lines;
+    params.bytesPerLine = static_cast<std::int32_t>(width);
+    params.coding = grey ? SQGFCoding::Greyscale : SQGFCoding::Bilevel;
+    auto qgf = SQGF_Create(path, nullptr, params);
+    const auto scan = SScan_Create(1, width, false);
+    std::vector<std::uint8_t> pixels(width);
+    for (std::int32_t line = 0; line < lines; ++line) {
+        DrawLine(pixels, static_cast<std::size_t>(line), grey);
+        std::memcpy(scan->channels[0], pixels.data(), width);
+        SQGF_WriteScanLeftRight(qgf, scan);
+    }
+    Require(SQGF_Close(qgf), "cannot write engraving data");
+
+    qgf = SQGF_Open(path, SQGFAccess::Read, SQGFOrder::Any);
+    for (std::int32_t line = 0; line < lines; ++line) SQGF_GetRawTrack(qgf, line, records.emplace_back());
+}
+
+std::string Gravure::Header(std::int32_t lines) const {
+    std::string header(SQGF_headerSize, '\0');
+    std::ifstream(path, std::ios::binary).read(header.data(), SQGF_headerSize);
+    StoreNumber(&header[8], lines, ByteOrder::BigEndian);
+    return header;
+}
+
+std::string Gravure::Stream() const {
+    std::string stream;
+    for (const std::string& record : records) stream += record;
+    return stream;
+}
+
+Inflating::Inflating() {
+    inflateInit(&stream_);
+}
+
+Inflating::~Inflating() {
+    inflateEnd(&stream_);
+}
+
+std::size_t Inflating::operator()(std::string& record, std::vector<std::uint8_t>& out) {
+    constexpr std::size_t head = 8; // no skip, and the size
+    inflateReset(&stream_);
+    stream_.next_in = reinterpret_cast<Bytef*>(&record[head]);
+    stream_.avail_in = static_cast<uInt>(record.size() - head);
+    stream_.next_out = out.data();
+    stream_.avail_out = static_cast<uInt>(out.size());
+    inflate(&stream_, Z_SYNC_FLUSH);
+    return out.size() - stream_.avail_out;
+}
+
+namespace {
+
+constexpr std::size_t width = 8192;
+constexpr std::int32_t lines = 500, endless = 10'000'000;
+
+template <std::int32_t version, bool grey> void ReadLines() {
+    const ErrorLevel level;
+    Gravure gravure(version, grey, width, lines);
+    const auto scan = SScan_Create(1, width, false);
+    std::vector<std::uint8_t> line(width), copy(width);
+    Inflating inflating;
+    Compare(
+        [&] {
+            const auto qgf = SQGF_Open(gravure.path, SQGFAccess::Read, SQGFOrder::FirstToLast);
+            for (std::int32_t i = 0; i < lines; ++i)
+                Require(SQGF_ReadScan(qgf, scan), "cannot read engraving data");
+        },
+        [&] {
+            for (std::string& record : gravure.records) {
+                inflating(record, line);
+                std::memcpy(copy.data(), line.data(), width);
+            }
+        });
+}
+
+const Row bilevel("gravure: lines of a screened picture", "bare inflate, memcpy", 1.05, ReadLines<3, false>);
+const Row grey("gravure: grey lines", "bare inflate, memcpy", 1.05, ReadLines<3, true>);
+
+const Row noisy("gravure: noisy lines of version 2 from a socket", "decoding them in memory", 1.2, [] {
+    const ErrorLevel level;
+    const Gravure gravure(2, false, width, lines);
+    Peer peer(gravure.Header(endless), gravure.Stream());
+    auto connection = Socket_Connect("127.0.0.1", peer.port(), 64 << 10);
+    const auto stream = InputStream_CreateFromSocket(std::move(connection));
+    const auto qgf = SQGF_OpenFromStream(stream, "");
+    const auto scan = SScan_Create(1, width, false);
+    std::vector<std::uint8_t> line(width);
+    Compare(
+        [&] {
+            for (std::int32_t i = 0; i < lines; ++i)
+                Require(SQGF_ReadScan(qgf, scan), "cannot read engraving data");
+        },
+        [&] {
+            for (const std::string& record : gravure.records) {
+                SQGFWindow window{line};
+                SQGF_BufferToScanRLC({reinterpret_cast<const std::uint8_t*>(&record[4]), record.size() - 4},
+                                     SQGFCoding::Bilevel, window);
+            }
+        });
+});
+
+const Row directory("gravure: a file of 1,000,000 lines opened", "one read of its bytes", 3, [] {
+    const ErrorLevel level;
+    constexpr std::int32_t many = 1'000'000;
+    SQGFParams params;
+    params.version = 3;
+    params.lines = many;
+    params.bytesPerLine = 1;
+    params.coding = SQGFCoding::Greyscale;
+    auto created = SQGF_Create("many.qgf", nullptr, params);
+    SQGF_WriteNWhiteScans(created, many);
+    SQGF_Close(created);
+    std::vector<char> bytes(4 * many);
+    Compare([] { Keep(SQGF_Open("many.qgf", SQGFAccess::Read, SQGFOrder::FirstToLast)); },
+            [&] {
+                std::FILE* file = std::fopen("many.qgf", "rb");
+                Require(std::fread(bytes.data(), 1, bytes.size(), file) == bytes.size(), "cannot read");
+                std::fclose(file);
+            });
+});
+
+} // namespace

@@ -1,0 +1,49 @@
+#include "server/Rotations.h"
+
+#include "Bench.h"
+
+#include "server/protocol/FVconfiguration.h"
+#include "server/protocol/FVmessage.h"
+
+#include <cstring>
+#include <numeric>
+
+void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, bool grey) {
+    for (std::size_t x = 0; x < pixels.size(); ++x) {
+        const std::size_t tone = (x / 130 + line / 7) % 50;
+        pixels[x] = static_cast<std::uint8_t>(grey ? tone * 5 : (x + line * 3) % 60 < tone ? 0 : 255);
+    }
+}
+
+Rotation::Rotation(bool compensated) : lines_(rotationBeams, std::vector<std::uint8_t>(rotationPixels)) {
+    for (std::size_t beam = 0; beam < rotationBeams; ++beam) DrawLine(lines_[beam], beam, false);
+    FVconfiguration_InitConfig(FVconfiguration_config);
+    if (compensated) FVconfiguration_config.multiBeamIntensityFacBoth1 = 0.9;
+    TarvBufferParameters parameters;
+    parameters.size = rotationBeams * rotationPixels;
+    parameters.beamCount = rotationBeams;
+    parameters.bilevel = parameters.helix = true;
+    parameters.circumferenceOffset = 1000;
+    std::iota(parameters.beamMapping.begin(), parameters.beamMapping.end(), 0);
+    Owned<FVmessage> message;
+    ring_ = TarvBuffer_Create(parameters, message);
+}
+
+void Rotation::Fill() {
+    for (std::size_t beam = 0; beam < rotationBeams; ++beam) TarvBuffer_Fill(ring_, beam, lines_[beam]);
+    TarvBuffer_CompensateBeamIntensities(ring_);
+    TarvBuffer_FillTarvBoxBuffer(nullptr, ring_, true);
+}
+
+namespace {
+
+template <bool compensated> void FillOne() {
+    Rotation rotation(compensated);
+    std::vector<std::uint8_t> from(rotationBeams * rotationPixels, 1), to(from.size());
+    Compare([&] { rotation.Fill(); }, [&] { std::memcpy(to.data(), from.data(), to.size()); });
+}
+
+const Row plain("rotation: 8 beams x 100,000 pixels filled", "memcpy of the buffer", 2, FillOne<false>);
+const Row compensated("rotation: the same, neighbours compensated", "memcpy of the buffer", 2, FillOne<true>);
+
+} // namespace
