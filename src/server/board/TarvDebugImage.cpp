@@ -1,33 +1,198 @@
-// There is no driver for the images' file format yet, so no set is ever made.
-
 #include "server/board/TarvDebugImage.h"
 
-#include "server/protocol/FVlog.h"
-#include "server/protocol/FVmessage.h"
+#include "base/DirAcces.h"
+#include "base/Messages.h"
+#include "base/OutIn.h"
+#include "base/SFilMisc.h"
+#include "base/SPrintf.h"
+#include "image/SScan.h"
+#include "image/STileFil.h"
 
-struct TarvDebugImage {};
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+#include <span>
+#include <vector>
+
+namespace {
+
+struct Image {
+    Owned<STileFil> file;
+    std::string name;
+    std::string temporary; // its name until it is closed
+};
+
+// Where a beam's tracks come from, and where they go.
+struct Beam {
+    std::size_t lane = 0; // byte of each pixel in the buffer
+    std::size_t image = 0;
+    std::int64_t line = 0; // from the rotation's first one on
+};
+
+} // namespace
+
+struct TarvDebugImage {
+    std::size_t pixels = 0; // of a line
+    std::int64_t height = 0;
+    std::int64_t linesPerRotation = 1;
+    double advancePerRotation = 0;
+    std::vector<Beam> beams;   // those that are engraved
+    std::vector<Image> images; // none after one of them failed
+    Owned<SScan> scan;         // one line
+    std::int64_t rotations = 0;
+    double advancePos = 0; // of the next rotation
+};
 
 void Free(TarvDebugImage* images) noexcept {
     FreeRecord(images);
 }
 
-Owned<TarvDebugImage> TarvDebugImage_Create(const ImageParameters&) {
-    FVlog_LogMessage(FVlog_log,
-                     FVmessage_Create(FVmessageCategory::Warning, "TarvDebugImage", FVmessage_noNumber,
-                                      "FOTRAVO_DEBUG is on, but this server cannot write debug images"));
+namespace {
+
+void warn(std::string_view text) {
+    OutIn_WriteStringLn(FileIO_stderr, text);
+}
+
+std::string imageDirectory() {
+    const std::string directory = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "fotravo.debug");
+    DirAcces_MkDir(directory);
+    if (DirAcces_dirError == dirNone)
+        DirAcces_ChMod(directory, 0777);
+    else if (DirAcces_dirError != dirDirectoryExists)
+        return DirAcces_GetSpecialPath(SpecialPath::Temporary);
+    return directory;
+}
+
+// "job_1-repeat2-head0.qtf"; the ending tells the images of a set apart.
+std::string imageName(const ImageParameters& parameters, std::string_view ending) {
+    std::string name = parameters.qgfName.str() + "_" + std::to_string(parameters.areaIndex + 1);
+    if (parameters.repeatIndex >= 0) name += "-repeat" + std::to_string(parameters.repeatIndex + 1);
+    return name.append(ending).append(".qtf");
+}
+
+bool addImage(TarvDebugImage& set, const ImageParameters& parameters, std::string_view ending) {
+    const std::string directory = imageDirectory();
+    std::string temporary;
+    SFilMisc_CreateTmpNameWD(temporary, "");
+    Image& image = set.images.emplace_back();
+    image.name = DirAcces_IncludePath(directory, imageName(parameters, ending));
+    image.temporary = DirAcces_IncludePath(directory, temporary);
+    STileFilParams params;
+    params.width = static_cast<std::int32_t>(set.pixels);
+    params.height = static_cast<std::int32_t>(set.height);
+    params.linesCMx = parameters.linesCMx;
+    params.linesCMy = parameters.linesCMy;
+    image.file = STileFil_Create(image.temporary, STileFilPattern::Rows, params);
+    if (!image.file)
+        warn(SPrintf_Format("Cannot create debug image: %s (SBlckFil_error = %d)", image.name,
+                            static_cast<unsigned>(SBlckFil_error)));
+    return bool(image.file);
+}
+
+bool addImages(TarvDebugImage& set, const ImageParameters& parameters) {
+    const auto lanes = std::span(parameters.beamMapping).first(parameters.beamCount);
+    const std::size_t heads = parameters.twinHeadMode && !parameters.separateFiles ? 2 : 1;
+    const std::size_t perImage = parameters.separateFiles ? 1 : lanes.size() / heads;
+    set.linesPerRotation = static_cast<std::int64_t>(perImage);
+    for (std::size_t i = 0; i < lanes.size(); ++i) {
+        const std::size_t image = parameters.separateFiles ? i : i < perImage ? 0 : 1;
+        const std::size_t line = (i - image * perImage) * std::max(parameters.interleave, 1u);
+        if (lanes[i] >= 0 && lanes[i] < TarvNumBeams)
+            set.beams.push_back({static_cast<std::size_t>(lanes[i]), image, static_cast<std::int64_t>(line)});
+    }
+    if (parameters.separateFiles)
+        return std::ranges::all_of(lanes, [&](std::int32_t lane) {
+            return addImage(set, parameters, lane < 0 ? "" : "-beam" + std::to_string(lane));
+        });
+    if (heads == 1) return addImage(set, parameters, "");
+    return addImage(set, parameters, "-head0") && addImage(set, parameters, "-head1");
+}
+
+void discard(TarvDebugImage& set) {
+    for (Image& image : set.images) STileFil_Discard(image.file);
+    set.images.clear();
+}
+
+} // namespace
+
+Owned<TarvDebugImage> TarvDebugImage_Create(const ImageParameters& parameters) {
+    if (parameters.beamCount == 0 || parameters.beamCount > TarvNumBeams) return nullptr;
+    const ErrorLevel level;
+    auto set = MakeOwned<TarvDebugImage>();
+    set->pixels = parameters.pixelX;
+    set->height = parameters.pixelY;
+    if (parameters.interleave > 1)
+        set->height += std::int64_t{parameters.interleave - 1} * parameters.beamCount;
+    set->advancePerRotation = parameters.advancePerRotation;
+    set->scan = SScan_Create(1, set->pixels, false);
+    if (set->scan && addImages(*set, parameters)) return set;
+    discard(*set);
     return nullptr;
 }
 
-void TarvDebugImage_WriteBuffer(TarvDebugImage*, BytesIn) {}
-
-void TarvDebugImage_WriteSkip(TarvDebugImage*, double) {}
-
-void TarvDebugImage_SetCurrentAdvancePos(TarvDebugImage*, double) {}
-
-void TarvDebugImage_GetFilename(const TarvDebugImage*, TextOut name) {
-    name.set("");
+void TarvDebugImage_WriteBuffer(TarvDebugImage* images, BytesIn buffer) {
+    if (!images || images->images.empty() || buffer.size() < images->pixels * TarvNumBeams) return;
+    TarvDebugImage& set = *images;
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(buffer.data());
+    std::uint8_t* line = set.scan->channels[0];
+    std::bitset<TarvNumBeams> used;
+    bool written = true;
+    const ErrorLevel level;
+    for (const Beam& beam : set.beams) {
+        used.set(beam.lane);
+        for (std::size_t x = 0; x < set.pixels; ++x)
+            line[x] = static_cast<std::uint8_t>(~bytes[x * TarvNumBeams + beam.lane]);
+        const std::int64_t row = set.height - 1 - beam.line - set.rotations * set.linesPerRotation;
+        if (row < 0) continue;
+        STileFil_PutHScan(*set.images[beam.image].file, 0, static_cast<std::int32_t>(row),
+                          static_cast<std::int32_t>(set.pixels), set.scan);
+        written = written && SBlckFil_error == SBlckFilError::None;
+    }
+    for (std::size_t lane = 0; lane < TarvNumBeams; ++lane) {
+        std::uint8_t any = 0;
+        for (std::size_t x = 0; x < set.pixels && !used[lane]; ++x) any |= bytes[x * TarvNumBeams + lane];
+        if (any != 0)
+            warn(SPrintf_Format("Revolution %d: Engraving data of unused beam %d not empty!!!", set.rotations,
+                                lane));
+    }
+    ++set.rotations;
+    set.advancePos += set.advancePerRotation;
+    if (written) return;
+    warn("Cannot write debug image: " + set.images[0].name);
+    discard(set); // on a full disk others need the room
 }
 
-void TarvDebugImage_Close(Owned<TarvDebugImage>& images, bool) {
+// Lines that nobody writes are white.
+void TarvDebugImage_WriteSkip(TarvDebugImage* images, double position) {
+    if (!images) return;
+    constexpr double most = 2147483647;
+    const double skipped =
+        std::abs(position - images->advancePos) / std::abs(images->advancePerRotation) + 0.5;
+    if (skipped >= 1) images->rotations += static_cast<std::int64_t>(std::min(skipped, most));
+    images->advancePos = position;
+}
+
+void TarvDebugImage_SetCurrentAdvancePos(TarvDebugImage* images, double position) {
+    if (images) images->advancePos = position;
+}
+
+void TarvDebugImage_GetFilename(const TarvDebugImage* images, TextOut name) {
+    name.set(images && !images->images.empty() ? images->images[0].name : "");
+}
+
+void TarvDebugImage_Close(Owned<TarvDebugImage>& images, bool remove) {
+    if (!images) return;
+    const ErrorLevel level;
+    if (remove) discard(*images);
+    for (Image& image : images->images) {
+        STileFil_Close(image.file);
+        if (SBlckFil_error == SBlckFilError::None) {
+            DirAcces_ChMod(image.temporary, 0666);
+            DirAcces_AtomicRename(image.temporary, image.name);
+        } else {
+            DirAcces_RemoveFile(image.temporary);
+            warn("Cannot write debug image: " + image.name);
+        }
+    }
     images = nullptr;
 }
