@@ -35,6 +35,10 @@ bool refill(FileBuf& buffer) {
     return true;
 }
 
+char* findTab(char* from, const char* end) {
+    return static_cast<char*>(std::memchr(from, '\t', static_cast<std::size_t>(end - from)));
+}
+
 // Room for one element.
 void makeRoom(FileBuf& buffer) {
     FileIO_ioError = ioNone;
@@ -69,8 +73,9 @@ void FileBuf_StartRead(FileBuf& buffer, FileIO file, std::size_t elementSize) {
 char FileBuf_ReadCh(FileBuf& buffer) {
     if (buffer.index == buffer.filled) {
         if (!refill(buffer)) return '\n';
-        std::replace(buffer.bytes.begin(), buffer.bytes.begin() + static_cast<std::ptrdiff_t>(buffer.filled),
-                     '\t', ' ');
+        char* const end = buffer.bytes.data() + buffer.filled;
+        for (char* tab = buffer.bytes.data(); (tab = findTab(tab, end)); *tab = ' ') {
+        }
     }
     FileIO_ioError = ioNone;
     return buffer.bytes[buffer.index++];

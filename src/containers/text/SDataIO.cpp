@@ -404,22 +404,31 @@ void SDataIO_UnknownAttribute(SIdPoolId field) {
 
 void SDataIO_ReadLiterally(std::string& value) {
     constexpr std::string_view opening = "([{", closing = ")]}";
+    static constexpr auto ordinary = [] {
+        std::array<bool, 256> plain;
+        plain.fill(true);
+        for (const char c : {'(', '[', '{', ')', ']', '}', ';', '"', '\''})
+            plain[static_cast<unsigned char>(c)] = false;
+        return plain;
+    }();
     value.clear();
     std::string expected; // the brackets that will close the open ones
     while (!SMacros_AtEnd()) {
         const char c = SMacros_currChar;
-        if (c == ';' && expected.empty()) return;
-        if (c == '"' || c == '\'') {
-            copyQuoted(value);
-            continue;
-        }
-        if (const std::size_t kind = opening.find(c); kind != npos) {
-            if (expected.size() == deepestNesting) return SDataIO_ParseError(message(102));
-            expected += closing[kind];
-        } else if (closing.find(c) != npos) {
-            if (expected.empty() || expected.back() != c)
-                return SDataIO_SyntaxErrorUnexpected(std::string_view(&c, 1));
-            expected.pop_back();
+        if (!ordinary[static_cast<unsigned char>(c)]) {
+            if (c == ';' && expected.empty()) return;
+            if (c == '"' || c == '\'') {
+                copyQuoted(value);
+                continue;
+            }
+            if (const std::size_t kind = opening.find(c); kind != npos) {
+                if (expected.size() == deepestNesting) return SDataIO_ParseError(message(102));
+                expected += closing[kind];
+            } else if (closing.find(c) != npos) {
+                if (expected.empty() || expected.back() != c)
+                    return SDataIO_SyntaxErrorUnexpected(std::string_view(&c, 1));
+                expected.pop_back();
+            }
         }
         value += c;
         SMacros_GetChar();

@@ -363,7 +363,7 @@ private:
 
     std::string nameOf(const Expr& node) {
         if (const auto known = names_.find(&node); known != names_.end()) return known->second;
-        const std::string name = "var" + std::to_string(unnamed_++);
+        std::string name = "var" + std::to_string(unnamed_++);
         names_[&node] = name;
         addLine(name, node);
         return name;

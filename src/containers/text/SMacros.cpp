@@ -15,6 +15,7 @@
 #include <vector>
 
 constinit char SMacros_currChar = ' ';
+constinit bool SMacros_ended = false;
 constinit bool SMacros_unreadable = false;
 constinit SMacrosWindow SMacros_window;
 
@@ -66,7 +67,6 @@ struct Input {
 constinit Lasting<Input> input;
 constinit bool inString = false;  // comments and blanks are text
 constinit bool declaring = false; // references to parameters are text
-constinit bool ended = false;     // the main file has no more characters
 constinit std::size_t expanded = 0;
 constinit std::uint32_t echoMode = 7;
 constinit bool echoing = true;
@@ -417,23 +417,15 @@ void SMacros_SetInput(FileIO file) {
     }
     input->sources.clear();
     input->calls.clear();
-    inString = declaring = ended = SMacros_unreadable = false;
+    inString = declaring = SMacros_ended = SMacros_unreadable = false;
     expanded = 0;
     startSource(file, ' ', 0);
     updateEcho();
     SEchoBuf_ClearBuffer();
 }
 
-bool SMacros_AtEnd() {
-    return SMacros_currChar == SMacros_end && ended;
-}
-
 void SMacros_GetSpecialChar() {
-    if (SMacros_window.next != SMacros_window.end && inString) {
-        SMacros_currChar = *SMacros_window.next++;
-        return;
-    }
-    if (SMacros_window.next != SMacros_window.end && isBlank(*SMacros_window.next)) {
+    if (!inString && SMacros_window.next != SMacros_window.end && isBlank(*SMacros_window.next)) {
         const char* next = std::find_if_not(SMacros_window.next, SMacros_window.end, isBlank);
         if (next != SMacros_window.end) {
             SMacros_window.next = next;
@@ -455,12 +447,16 @@ void SMacros_GetSpecialChar() {
         SMacros_currChar = leaveInclude();
     } else {
         SMacros_currChar = SMacros_end;
-        ended = true;
+        SMacros_ended = true;
     }
     openWindow();
 }
 
 void SMacros_RawGetChar() {
+    if (SMacros_window.next != SMacros_window.end) {
+        SMacros_currChar = *SMacros_window.next++;
+        return;
+    }
     const bool before = std::exchange(inString, true);
     SMacros_GetChar();
     inString = before;
@@ -472,8 +468,7 @@ void SMacros_SkipWhite() {
 
 void SMacros_GetString(TextOut text, char quote) {
     std::string read;
-    inString = true;
-    SMacros_GetChar();
+    SMacros_RawGetChar();
     while (SMacros_currChar != quote) {
         if (SMacros_AtEnd()) {
             error(2);
@@ -484,14 +479,13 @@ void SMacros_GetString(TextOut text, char quote) {
             break;
         }
         char c = SMacros_currChar;
-        SMacros_GetChar();
+        SMacros_RawGetChar();
         if (c == '\\' && (SMacros_currChar == '"' || SMacros_currChar == '\\')) {
             c = SMacros_currChar;
-            SMacros_GetChar();
+            SMacros_RawGetChar();
         }
         read += c;
     }
-    inString = false;
     text.set(read);
 }
 

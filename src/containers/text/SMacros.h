@@ -14,7 +14,10 @@
 
 inline constexpr char SMacros_end = 26;
 extern char SMacros_currChar;
-bool SMacros_AtEnd(); // it is the end, and no text that holds such a character
+extern bool SMacros_ended;
+inline bool SMacros_AtEnd() { // and not only at such a character in a text
+    return SMacros_currChar == SMacros_end && SMacros_ended;
+}
 
 // The file stays the caller's. Macros outlive the input; open includes and calls end with it.
 void SMacros_SetInput(FileIO file);
