@@ -150,7 +150,7 @@ Plate example() {
     plate.reals = {0.5, -0.25, 1.5e15, 123456789, 0.00001, 3, 1e-7, 99999, 2};
     plate.comment = "it's  [open ( and ends; with a \\\" and *) (*";
     plate.inner = 7;
-    plate.innerName = "};";
+    plate.innerName = "};\x1A\n"; // 26 would be the end of the input anywhere else
     return plate;
 }
 
@@ -313,6 +313,15 @@ TEST(SDataIO, TellsTheFirstErrorAndItsLine) {
             "wrong", [&](SIdPoolId field) { readAll(plate, field); }, message));
         EXPECT_EQ(message, wrong.message) << wrong.text;
     }
+}
+
+TEST(SDataIO, TellsWhenAFileCanNotBeRead) {
+    std::string message;
+    const auto none = [](SIdPoolId) { FAIL(); };
+    EXPECT_FALSE(SDataIO_Load("missing", none, message));
+    EXPECT_NE(message, "");
+    EXPECT_FALSE(SDataIO_Load(".", none, message)); // which can be opened
+    EXPECT_NE(message.find("can't be read to its end"), std::string::npos) << message;
 }
 
 TEST(SDataIO, ListsNineOfManyUnknownFields) {
