@@ -161,7 +161,7 @@ bool SizesArePossible(const STileFil& file) {
         return false;
     }
     const std::int64_t tiles =
-        std::int64_t{file.across()} * file.down() * (file.separate() ? params.channels : 1);
+        std::int64_t{file.across()} * file.down() * (file.separate() ? std::max(params.channels, 1) : 1);
     return tiles < std::numeric_limits<std::int32_t>::max() - blocksBehindTiles;
 }
 

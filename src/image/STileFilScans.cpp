@@ -43,13 +43,13 @@ Strips StripsOf(const STileFil& file, const SScan& scan, std::size_t start) {
     return strips;
 }
 
-// Cuts the span at the image's edges, and at the end of the scan's buffers.
+// Cuts the span at the edges of what was opened, and at the end of the scan's buffers.
 bool Clip(const STileFil& file, STileFilSpan& span, std::size_t room) {
-    const auto [x, y, count] = std::tuple(span.x, span.y, span.count);
-    if (x < 0 || y < 0 || x >= file.params.width || y >= file.params.height || count < 1) return false;
-    const std::int32_t inside = span.column ? file.params.height - y : file.params.width - x;
-    span.count = static_cast<std::int32_t>(
-        std::min<std::size_t>(static_cast<std::size_t>(std::min(count, inside)), room));
+    const std::int32_t width = file.overviewOnly ? file.overviewWidth : file.params.width;
+    const std::int32_t height = file.overviewOnly ? file.overviewHeight : file.params.height;
+    if (span.x < 0 || span.y < 0 || span.x >= width || span.y >= height || span.count < 1) return false;
+    const std::int32_t inside = std::min(span.count, span.column ? height - span.y : width - span.x);
+    span.count = static_cast<std::int32_t>(std::min(static_cast<std::size_t>(inside), room));
     return span.count > 0;
 }
 
