@@ -1,5 +1,6 @@
 // What a peer may send before it closes the connection. The first byte chooses how it is read.
 
+#include "ipc/SReqObj.h"
 #include "ipc/Socket.h"
 
 #include <cstddef>
@@ -44,7 +45,7 @@ void readAll(SocketConnection& connection, unsigned way) {
     std::size_t length = 0;
     bool done = true;
     while (Socket_Available(connection) > 0 || Socket_GetConnStatus(&connection) == SocketStatus::Open) {
-        switch (way % 5) {
+        switch (way % 6) {
         case 0:
             Socket_ReadString(connection, narrow, done);
             break;
@@ -61,8 +62,15 @@ void readAll(SocketConnection& connection, unsigned way) {
                 return; // a part of one is left
             }
             break;
-        default:
+        case 4:
             Socket_ReadObject(connection, wide);
+            break;
+        default:
+            std::int32_t left = 10; // ms
+            Owned<SReqObj> object;
+            if (!SReqObj_Receive(connection, left, object)) return; // out of step
+            SReqObj_ToString(object, SReqObjForm::Pretty, narrow);
+            SReqObj_ConvertToArray(object);
         }
     }
 }
