@@ -11,6 +11,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -83,6 +84,38 @@ TEST_P(SRM, CountsWhatAProcessHolds) {
     EXPECT_EQ(table(), "");
     EXPECT_TRUE(SRM_Reserve("b", SRMAtDeath::Stays)); // is no name that it holds: anybody may release it
     EXPECT_FALSE(SRM_Reserve("b", SRMAtDeath::Stays));
+}
+
+TEST_P(SRM, AForkedProcessSpeaksForItself) {
+    EXPECT_TRUE(SRM_Reserve("parent's", SRMAtDeath::IsReleased));
+    const int child = Processe_Fork();
+    if (child == 0) {
+        for (int i = 0; i < 100; ++i) {
+            if (SRM_QueryInUse("free")) _exit(1);
+        }
+        _exit(SRM_Reserve("child's", SRMAtDeath::Stays) ? 0 : 2);
+    }
+    for (int i = 0; i < 100; ++i) EXPECT_FALSE(SRM_QueryInUse("also free"));
+    bool failed = true;
+    Processe_WaitPID(child, true, failed);
+    EXPECT_EQ(Processe_LastExitCode(), 0u);
+    SRMHolder holder;
+    EXPECT_FALSE(SRM_ReserveVerbose("child's", SRMAtDeath::Stays, holder));
+    EXPECT_EQ(holder.pid, child);
+}
+
+TEST_P(SRM, StartsAKilledManagerAgain) {
+    EXPECT_TRUE(SRM_Reserve("a", SRMAtDeath::IsReleased));
+    bool killed = false;
+    for (const auto& entry : std::filesystem::directory_iterator(std::getenv("VUDOVUR"))) {
+        const std::string name = entry.path().stem();
+        if (name.starts_with("testhost-Vadazev-")) killed = kill(std::stoi(name.substr(17)), SIGKILL) == 0;
+    }
+    EXPECT_TRUE(killed);
+    std::this_thread::sleep_for(100ms);
+    SRM_Release("a");
+    EXPECT_TRUE(SRM_Reserve("b", SRMAtDeath::IsReleased));
+    EXPECT_EQ(SRM_error, rmNone);
 }
 
 TEST_P(SRM, ReservesLogs) {
