@@ -145,7 +145,7 @@ std::int64_t LengthOf(const SBlckFil& file) {
     return FileIO_GetPos64(file.file);
 }
 
-// ---- Tables ----------------------------------------------------------------------------------------------
+// ---- Tables ---------------------------------------------------------------------------------------------
 
 // All numbers come from outside: no extent may reach into the headers, or beyond the limit.
 bool Lies(const SBlckFil& file, const Extent& extent, std::int64_t limit) {
@@ -222,7 +222,7 @@ bool HasRoomFor(SBlckFil& file, std::int32_t count) {
     }
 }
 
-// ---- Space -----------------------------------------------------------------------------------------------
+// ---- Space ----------------------------------------------------------------------------------------------
 
 // Neighbours become one as long as the size can be recorded.
 bool Join(Extent& extent, const Extent& next) {
@@ -282,7 +282,7 @@ bool Allocate(SBlckFil& file, Extent& entry, std::int32_t size) {
     return true;
 }
 
-// ---- Headers and closing ---------------------------------------------------------------------------------
+// ---- Headers and closing --------------------------------------------------------------------------------
 
 bool WriteMainHeader(SBlckFil& file) {
     std::vector<std::uint8_t> bytes(std::begin(magic), std::end(magic));
@@ -439,7 +439,7 @@ std::size_t SBlckFil_ReadHeader(SBlckFil& file, BytesOut header) {
     return ReadAt(file, static_cast<std::int64_t>(file.mainHeaderSize()), part) ? part.size() : 0;
 }
 
-// ---- Blocks ----------------------------------------------------------------------------------------------
+// ---- Blocks ---------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -25,8 +25,7 @@ void Raise(std::string_view name, SBlckFilError code) {
 
 } // namespace
 
-// ---- Blocks
-// --------------------------------------------------------------------------------------------------
+// ---- Blocks ---------------------------------------------------------------------------------------------
 
 std::uint8_t* STileFilBlock::room(std::size_t count) {
     if (bytes_.size() - size_ < count) bytes_.resize(std::max(size_ + count, 2 * bytes_.size()));
@@ -125,8 +124,7 @@ std::int32_t STileFil_GetFreeBlockId(STileFil& file) {
     return number;
 }
 
-// ---- Header
-// --------------------------------------------------------------------------------------------------
+// ---- Header ---------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -258,8 +256,7 @@ void Store(STileFil& file) {
 
 } // namespace
 
-// ---- Opening and closing
-// -------------------------------------------------------------------------------------
+// ---- Opening and closing --------------------------------------------------------------------------------
 
 void Free(STileFil* file) noexcept {
     if (file->blocks) {
@@ -345,8 +342,7 @@ void STileFil_Discard(Owned<STileFil>& file) {
     file = nullptr;
 }
 
-// ---- Parameters and channels
-// ---------------------------------------------------------------------------------
+// ---- Parameters and channels ----------------------------------------------------------------------------
 
 void STileFil_GetParams(const STileFil* file, STileFilParams& params) {
     if (!file) return;

@@ -63,15 +63,14 @@ void STileFil_GetParams(const STileFil* file,
                         STileFilParams& params); // of the small picture, if it was opened
 bool STileFil_ChangeLineResolution(STileFil* file, double linesCMx, double linesCMy);
 
-// ---- Pixels: rows run to the right from x, columns up from y. They are cut at the image's edges ----------
+// ---- Pixels: rows run to the right from x, columns up from y. They are cut at the image's edges ---------
 
 void STileFil_GetHScan(STileFil& file, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan);
 void STileFil_PutHScan(STileFil& file, std::int32_t x, std::int32_t y, std::int32_t count, const SScan* scan);
 void STileFil_GetVScan(STileFil& file, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan);
 void STileFil_PutVScan(STileFil& file, std::int32_t x, std::int32_t y, std::int32_t count, const SScan* scan);
 
-// ---- Channels: a scan's channels are the selected ones in their order
-// --------------------------------------
+// ---- Channels: a scan's channels are the selected ones in their order -----------------------------------
 
 bool STileFil_SetChannelSelect(STileFil& file, const ChannelSet& set); // FALSE for what isn't accessed
 // Only with separate channels: the others cost no memory then. Empty while tiles are in use.
@@ -80,16 +79,14 @@ ChannelSet STileFil_GetChannelAccess(const STileFil& file);
 std::int32_t STileFil_AddChannels(STileFil* file, std::int32_t count); // how many; they are accessed then
 bool STileFil_IsChannelEmpty(STileFil* file, std::int32_t channel);
 
-// ---- The colours of an indexed image
-// -----------------------------------------------------------------------
+// ---- The colours of an indexed image --------------------------------------------------------------------
 
 // A new image takes up the colours that are written into it, until it is given a table.
 void STileFil_GetLUT(STileFil& file, std::size_t& colours, std::size_t& channels, SImageLUT& lut);
 void STileFil_SetLUT(STileFil& file, std::size_t colours, const SImageLUT& lut);
 bool STileFil_LutOverflow(const STileFil* file); // there were more than 256
 
-// ---- Tags: bytes under a name of at most 128 characters, which the walk delivers one by one
-// -----------------
+// ---- Tags: bytes under a name of at most 128 characters, which the walk delivers one by one -------------
 
 void STileFil_PutTag(STileFil& file, std::string_view name, BytesIn data);
 bool STileFil_GetTag(STileFil& file, std::string_view name, std::string& data);
@@ -98,8 +95,7 @@ bool STileFil_GetFirstTag(STileFil& file, std::string& name, std::string& data);
 bool STileFil_GetNextTag(STileFil& file, std::string& name, std::string& data);
 std::size_t STileFil_TagSize(STileFil& file); // of the next one
 
-// ---- Whole tiles, counted from the top left corner. They stay in memory until they are released
-// -------------
+// ---- Whole tiles, counted from the top left corner. They stay in memory until they are released ---------
 
 struct STileFilTile;
 STileFilTile* STileFil_AccessTile(STileFil& file, std::int32_t column, std::int32_t row);

@@ -118,8 +118,7 @@ void STileFil_IndicesToScan(STileFil& file, std::span<const std::uint8_t> indice
     deliver({runs.data(), count});
 }
 
-// ---- For callers
-// ---------------------------------------------------------------------------------------------
+// ---- For callers ----------------------------------------------------------------------------------------
 
 void STileFil_GetLUT(STileFil& file, std::size_t& colours, std::size_t& channels, SImageLUT& lut) {
     colours = 0;

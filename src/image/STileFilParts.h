@@ -166,8 +166,7 @@ struct STileFil {
     std::uint8_t background() const { return params.indexed ? 0 : 255; }
 };
 
-// ---- Failures: the first one of an operation is raised and stays
-// --------------------------------------------
+// ---- Failures: the first one of an operation is raised and stays ----------------------------------------
 
 bool STileFil_Fail(STileFil& file, SBlckFilError code);
 
@@ -178,6 +177,7 @@ template <class Work> void STileFil_Do(STileFil& file, Work work) {
         work();
     } catch (const std::exception&) {
         STileFil_Fail(file, SBlckFilError::NoMemory);
+        file.lost = file.error; // perhaps in the middle of storing a tile
     }
     SBlckFil_error = file.error != SBlckFilError::None ? file.error : file.lost;
 }
@@ -188,8 +188,7 @@ bool STileFil_EmptyBlock(STileFil& file, std::int32_t number);
 bool STileFil_RetrieveBlock(STileFil& file, std::int32_t number); // an empty one has no bytes
 std::int32_t STileFil_GetFreeBlockId(STileFil& file);
 
-// ---- Channels of tiles (STileFilCoding)
-// ----------------------------------------------------------------------
+// ---- Channels of tiles (STileFilCoding) -----------------------------------------------------------------
 
 // FALSE when it is the background throughout.
 bool STileFil_WriteTileChan(STileFil& file, const STileFilTile& tile, std::size_t channel);
@@ -197,8 +196,7 @@ bool STileFil_ReadTileChan(STileFil& file, STileFilTile& tile, std::size_t chann
 void STileFil_CountLevels(STileFil& file, const STileFilTile& tile, const ChannelSet& channels,
                           std::int64_t sign);
 
-// ---- Tiles (STileFilTiles)
-// -----------------------------------------------------------------------------------
+// ---- Tiles (STileFilTiles) ------------------------------------------------------------------------------
 
 STileFilTile* STileFil_UseTile(STileFil& file, std::int32_t number); // until the next one is used
 const std::uint8_t* STileFil_Pixels(const STileFilTile& tile, std::size_t channel);
@@ -207,8 +205,7 @@ void STileFil_WriteTiles(STileFil& file);                                   // t
 void STileFil_FlushTiles(STileFil& file);                                   // they leave it
 void STileFil_SetPlanes(STileFil& file, const ChannelSet& access);
 
-// ---- Indexed images (STileFilIndexed)
-// ------------------------------------------------------------------------
+// ---- Indexed images (STileFilIndexed) -------------------------------------------------------------------
 
 void STileFil_NeedLut(STileFil& file);
 void STileFil_StoreLut(STileFil& file);
@@ -216,8 +213,7 @@ void STileFil_ScanToIndices(STileFil& file, const SScan& scan, std::span<std::ui
 void STileFil_IndicesToScan(STileFil& file, std::span<const std::uint8_t> indices, bool asIndices,
                             SScan& scan);
 
-// ---- Small pictures (STileFilOverview)
-// -----------------------------------------------------------------------
+// ---- Small pictures (STileFilOverview) ------------------------------------------------------------------
 
 void STileFil_GetOverviewSize(std::int32_t width, std::int32_t height, std::int32_t& overviewWidth,
                               std::int32_t& overviewHeight);
@@ -226,8 +222,7 @@ void STileFil_ApplyScanToOvwImg(STileFil& file, const STileFilSpan& span,
 void STileFil_GetScanOvwImg(STileFil& file, const STileFilSpan& span, std::span<const STileFilStrip> strips);
 void STileFil_FlushOverviewImg(STileFil& file);
 
-// ---- Tags (STileFilTags)
-// -------------------------------------------------------------------------------------
+// ---- Tags (STileFilTags) --------------------------------------------------------------------------------
 
 bool STileFil_WriteTags(STileFil& file); // TRUE when the header has to follow
 void STileFil_StoreLevelCounts(STileFil& file);

@@ -53,8 +53,7 @@ bool Clip(const STileFil& file, STileFilSpan& span, std::size_t room) {
     return span.count > 0;
 }
 
-// ---- Tile by tile
-// --------------------------------------------------------------------------------------------
+// ---- Tile by tile ---------------------------------------------------------------------------------------
 
 // Columns run up, so from the bottom of a tile to its top. The visitor gets the place of the first pixel in
 // the tile and in the strips, and the number of pixels.
@@ -115,8 +114,7 @@ void Write(STileFil& file, const STileFilSpan& span, std::span<const STileFilStr
     });
 }
 
-// ---- Rows and columns of uniform tiles, which are filled without looking at the tiles again
-// --------------------
+// ---- Rows and columns of uniform tiles, which are filled without looking at the tiles again -------------
 
 void FindUniform(STileFil& file, const STileFilSpan& span) {
     const std::int32_t side = file.side(), fromTop = file.params.height - 1 - span.y;
@@ -155,8 +153,7 @@ void TakeUniform(STileFil& file, const STileFilSpan& span, SScan& scan, Strips& 
     });
 }
 
-// ---- Scans
-// ---------------------------------------------------------------------------------------------------
+// ---- Scans ----------------------------------------------------------------------------------------------
 
 void Get(STileFil& file, STileFilSpan span, SScan& scan) {
     scan.uniChannels = {};

@@ -106,8 +106,7 @@ void STileFil_DropLevelCounts(STileFil& file) {
     file.headerChanged = true;
 }
 
-// ---- For callers
-// ---------------------------------------------------------------------------------------------
+// ---- For callers ----------------------------------------------------------------------------------------
 
 void STileFil_PutTag(STileFil& file, std::string_view name, BytesIn data) {
     STileFil_Do(file, [&] { Put(file, name, {reinterpret_cast<const char*>(data.data()), data.size()}); });

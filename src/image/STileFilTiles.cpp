@@ -4,8 +4,7 @@
 #include <cstring>
 #include <utility>
 
-// ---- Tiles and their blocks
-// ----------------------------------------------------------------------------------
+// ---- Tiles and their blocks -----------------------------------------------------------------------------
 
 namespace {
 
@@ -78,8 +77,7 @@ void WriteTile(STileFil& file, STileFilTile& tile) {
     }
 }
 
-// ---- The tiles in memory
-// -------------------------------------------------------------------------------------
+// ---- The tiles in memory --------------------------------------------------------------------------------
 
 // The one that wasn't used for the longest time, as a list of one. Its memory serves the next tile.
 STileFilTiles TakeOldest(STileFil& file) {
@@ -145,8 +143,7 @@ void STileFil_SetPlanes(STileFil& file, const ChannelSet& access) {
     if (file.params.indexed) file.planes = 1;
 }
 
-// ---- For callers
-// ---------------------------------------------------------------------------------------------
+// ---- For callers ----------------------------------------------------------------------------------------
 
 STileFilTile* STileFil_AccessTile(STileFil& file, std::int32_t column, std::int32_t row) {
     STileFilTile* tile = nullptr;

@@ -3,6 +3,7 @@
 #include "base/BConvert.h"
 #include "base/Messages.h"
 #include "image/Pixels.h"
+#include "image/SmallDisk.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -432,8 +433,29 @@ TEST(STileFil, LendsWholeTiles) {
     EXPECT_EQ(ReadByPython("image.qtf 255 299 2 1"), "\xFF\xFF\xFF\x2A");
 }
 
-// ---- Broken files
-// --------------------------------------------------------------------------------------------
+// A small image is only written by the close, a large one on the way.
+TEST(STileFil, TellsAtTheCloseThatTheDiskWasFull) {
+    ASSERT_TRUE(MountSmallDisk("disk", "size=1m"));
+    for (const std::int32_t height : {200, 4000}) {
+        const ErrorLevel level;
+        const STileFilParams params{.width = 8000, .height = height, .coding = Coding::Raw};
+        auto file = CreateFile(params, "disk/image.qtf");
+        auto scan = SScan_Create(1, 8000, false);
+        Fill(params, scan, false, 0, 0);
+        int failures = 0;
+        for (std::int32_t y = height; y-- > 0;) {
+            STileFil_PutHScan(*file, 0, y, 8000, scan);
+            failures += SBlckFil_error == SBlckFilError::Transfer;
+        }
+        EXPECT_EQ(failures > 0, height == 4000);
+        STileFil_Close(file);
+        EXPECT_EQ(SBlckFil_error, SBlckFilError::Transfer);
+        EXPECT_LT(Messages_ErrorCount(true), 5u); // not one for each tile
+        std::filesystem::remove("disk/image.qtf");
+    }
+}
+
+// ---- Broken files ---------------------------------------------------------------------------------------
 
 namespace {
 
