@@ -15,8 +15,8 @@ void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, bool grey) {
     }
 }
 
-Rotation::Rotation(bool compensated) : lines_(rotationBeams, std::vector<std::uint8_t>(rotationPixels)) {
-    for (std::size_t beam = 0; beam < rotationBeams; ++beam) DrawLine(lines_[beam], beam, false);
+Rotation::Rotation(bool compensated) : line_(rotationPixels + rotationBeams * 7) {
+    DrawLine(line_, 0, false);
     FVconfiguration_InitConfig(FVconfiguration_config);
     if (compensated) FVconfiguration_config.multiBeamIntensityFacBoth1 = 0.9;
     TarvBufferParameters parameters;
@@ -30,7 +30,8 @@ Rotation::Rotation(bool compensated) : lines_(rotationBeams, std::vector<std::ui
 }
 
 void Rotation::Fill() {
-    for (std::size_t beam = 0; beam < rotationBeams; ++beam) TarvBuffer_Fill(ring_, beam, lines_[beam]);
+    for (std::size_t beam = 0; beam < rotationBeams; ++beam)
+        TarvBuffer_Fill(ring_, beam, std::span(line_).subspan(beam * 7, rotationPixels));
     TarvBuffer_CompensateBeamIntensities(ring_);
     TarvBuffer_FillTarvBoxBuffer(nullptr, ring_, true);
 }

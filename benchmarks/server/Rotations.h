@@ -17,6 +17,6 @@ public:
     void Fill(); // and hands it over to no board
 
 private:
-    std::vector<std::vector<std::uint8_t>> lines_;
+    std::vector<std::uint8_t> line_; // as in the server, where all lines come in the same memory
     Owned<TarvBuffer> ring_;
 };

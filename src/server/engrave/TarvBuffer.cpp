@@ -4,10 +4,11 @@
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
-#include "std/base/libbase/Memory.h"
+#include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <new>
 #include <span>
 #include <vector>
@@ -33,7 +34,8 @@ struct Compensation {
 
 struct TarvBuffer {
     std::size_t pixels = 0;
-    std::vector<std::vector<std::uint8_t>> buffers;
+    std::vector<std::vector<std::uint8_t>> rotations; // the lines of all slots, one behind the other
+    std::vector<std::uint8_t> buffer;                 // the front one as the board wants it, pixel by pixel
     std::size_t front = 0;
     bool handedOver = false; // the front one; it stays there for a repetition
     bool helix = false;
@@ -148,8 +150,8 @@ bool PlaceTracks(TarvBuffer& ring, const TarvBufferParameters& parameters, Owned
     return true;
 }
 
-// A track's pixels in the ring: `write` gets the address of its byte in the first pixel of a stretch, where
-// the stretch begins in the line, and its length.
+// A track's pixels in the ring: `write` gets where a stretch of them goes, where it begins in the line, and
+// its length.
 template <class Write> void WriteTrack(TarvBuffer& ring, std::size_t track, Write write) {
     const Track& to = ring.tracks[track];
     if (to.slot < 0) {
@@ -159,15 +161,54 @@ template <class Write> void WriteTrack(TarvBuffer& ring, std::size_t track, Writ
         return;
     }
     if (ring.handedOver) {
-        ring.front = (ring.front + 1) % ring.buffers.size();
+        ring.front = (ring.front + 1) % ring.rotations.size();
         ring.handedOver = false;
     }
-    const auto slot = static_cast<std::size_t>(to.slot);
-    const std::size_t first = (ring.front + to.buffer) % ring.buffers.size();
-    const std::size_t second = ring.helix ? (first + 1) % ring.buffers.size() : first;
+    const std::size_t line = static_cast<std::size_t>(to.slot) * ring.pixels;
+    const std::size_t first = (ring.front + to.buffer) % ring.rotations.size();
+    const std::size_t second = ring.helix ? (first + 1) % ring.rotations.size() : first;
     const std::size_t rest = ring.pixels - to.begin;
-    if (rest > 0) write(&ring.buffers[first][to.begin * slots + slot], 0, rest);
-    if (to.begin > 0) write(&ring.buffers[second][slot], rest, to.begin);
+    if (rest > 0) write(&ring.rotations[first][line + to.begin], 0, rest);
+    if (to.begin > 0) write(&ring.rotations[second][line], rest, to.begin);
+}
+
+// Is there one power besides 0 at most?
+WIDE_VECTORS bool HasOnePower(const std::uint8_t* line, std::size_t count, std::uint8_t& power) {
+    std::uint8_t most = 0, leastLess1 = 255; // for which 0 is the greatest value
+    for (std::size_t i = 0; i < count; ++i) {
+        most = std::max(most, line[i]);
+        leastLess1 = std::min(leastLess1, static_cast<std::uint8_t>(line[i] - 1));
+    }
+    power = most;
+    return static_cast<std::uint8_t>(leastLess1 + 1) == most;
+}
+
+// Neighbours of one power each, as bilevel data have them, are weakened without looking up every pixel.
+WIDE_VECTORS void Compensate(const Compensation& levels, std::uint8_t* __restrict first,
+                             std::uint8_t* __restrict second, std::size_t count) {
+    std::uint8_t power1 = 0, power2 = 0;
+    if (!HasOnePower(first, count, power1) || !HasOnePower(second, count, power2)) {
+        for (std::size_t i = 0; i < count; ++i) {
+            const std::uint8_t level1 = first[i], level2 = second[i];
+            first[i] = (level2 ? levels.bothFirst : levels.singleFirst)[level1];
+            second[i] = (level1 ? levels.bothSecond : levels.singleSecond)[level2];
+        }
+        return;
+    }
+    const std::uint8_t single1 = levels.singleFirst[power1], both1 = levels.bothFirst[power1];
+    const std::uint8_t single2 = levels.singleSecond[power2], both2 = levels.bothSecond[power2];
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::uint8_t on1 = first[i] ? 255 : 0, on2 = second[i] ? 255 : 0;
+        first[i] = on1 & ((on2 & both1) | (~on2 & single1));
+        second[i] = on2 & ((on1 & both2) | (~on1 & single2));
+    }
+}
+
+WIDE_VECTORS void Interleave(const std::uint8_t* lines, std::size_t pixels, std::uint8_t* __restrict buffer) {
+    for (std::size_t i = 0; i < pixels; ++i) {
+#pragma GCC unroll 8 // makes it vector code
+        for (std::size_t slot = 0; slot < slots; ++slot) buffer[i * slots + slot] = lines[slot * pixels + i];
+    }
 }
 
 } // namespace
@@ -190,8 +231,9 @@ Owned<TarvBuffer> TarvBuffer_Create(const TarvBufferParameters& parameters, Owne
     PrepareCompensation(*ring, parameters);
     if (!PlaceTracks(*ring, parameters, message)) return nullptr;
     try {
-        ring->buffers.assign(static_cast<std::size_t>(ring->revolutionsBefore + ring->revolutionsAfter + 1),
-                             std::vector<std::uint8_t>(parameters.size));
+        ring->buffer.resize(parameters.size);
+        ring->rotations.assign(static_cast<std::size_t>(ring->revolutionsBefore + ring->revolutionsAfter + 1),
+                               ring->buffer);
     } catch (const std::bad_alloc&) {
         message = Error("Not enough memory for the buffers of a rotation");
         return nullptr;
@@ -211,34 +253,30 @@ void TarvBuffer_GetAdditionalRevolutions(const TarvBuffer* ring, std::int32_t& b
 void TarvBuffer_Fill(TarvBuffer* ring, std::size_t track, BytesIn line) {
     if (!ring || line.size() != ring->pixels) return;
     WriteTrack(*ring, track, [line](std::uint8_t* to, std::size_t from, std::size_t count) {
-        Composer(&line[from], to, count, slots);
+        std::memcpy(to, &line[from], count);
     });
 }
 
 void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track) {
     if (!ring) return;
-    WriteTrack(*ring, track, [](std::uint8_t* to, std::size_t, std::size_t count) {
-        for (std::size_t i = 0; i < count; ++i) to[i * slots] = 0;
-    });
+    WriteTrack(*ring, track,
+               [](std::uint8_t* to, std::size_t, std::size_t count) { std::memset(to, 0, count); });
 }
 
 void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring) {
-    if (!ring || ring->pairs.empty()) return;
-    const Compensation levels = ring->compensation; // a copy that the pixels can't be part of is faster
-    const std::size_t pixels = ring->pixels;
+    if (!ring) return;
+    constexpr std::size_t portion = 4096; // stays in the fastest cache
     for (const std::size_t slot : ring->pairs) {
-        std::uint8_t* pair = &ring->buffers[ring->front][slot];
-        for (std::size_t i = 0; i < pixels; ++i, pair += slots) {
-            const std::uint8_t first = pair[0], second = pair[1];
-            if ((first | second) == 0) continue; // most of a bilevel picture
-            pair[0] = second ? levels.bothFirst[first] : levels.singleFirst[first];
-            pair[1] = first ? levels.bothSecond[second] : levels.singleSecond[second];
-        }
+        std::uint8_t* first = &ring->rotations[ring->front][slot * ring->pixels];
+        for (std::size_t at = 0; at < ring->pixels; at += portion)
+            Compensate(ring->compensation, first + at, first + ring->pixels + at,
+                       std::min(portion, ring->pixels - at));
     }
 }
 
 bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone) {
     if (!ring) return false;
     ring->handedOver = true;
-    return TarvBox_FillNextBuffer(box, ring->buffers[ring->front], blockDone);
+    Interleave(ring->rotations[ring->front].data(), ring->pixels, ring->buffer.data());
+    return TarvBox_FillNextBuffer(box, ring->buffer, blockDone);
 }
