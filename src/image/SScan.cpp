@@ -254,8 +254,10 @@ void SScan_Uncompress(const SScan* source, SScan* target) {
     const std::size_t length = source->length;
     std::size_t x = length; // from the end, so that both scans may be one
     for (std::size_t run = source->entries; run-- > 0;) {
-        x -= lengths[run];
-        for (std::size_t c = 0; c < from.count; ++c) std::memset(to.at[c] + x, from.at[c][run], lengths[run]);
+        std::size_t pixels = lengths[run];
+        for (; run > 0 && EqualPixels(from, run - 1, 2) == 2; --run) pixels += lengths[run - 1];
+        x -= pixels;
+        for (std::size_t c = 0; c < from.count; ++c) std::memset(to.at[c] + x, from.at[c][run], pixels);
     }
     SScan_RemoveRChannel(target);
     target->length = target->entries = length;

@@ -35,14 +35,6 @@ SScan* PlainScan(std::uint8_t value, const std::uint8_t*& buffer) {
     return scan.release();
 }
 
-std::uint8_t MirroredBits(std::uint8_t byte) {
-    unsigned b = byte;
-    b = (b & 0x0F) << 4 | b >> 4;
-    b = (b & 0x33) << 2 | (b >> 2 & 0x33);
-    b = (b & 0x55) << 1 | (b >> 1 & 0x55);
-    return static_cast<std::uint8_t>(b);
-}
-
 // The last pixel comes first. The unused bits of the last byte go out of the way before.
 void MirrorBits(const std::uint8_t* source, std::uint8_t* target, std::size_t bytes, std::size_t pixels) {
     const unsigned unused = static_cast<unsigned>((8 - pixels % 8) % 8);

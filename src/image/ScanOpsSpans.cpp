@@ -1,6 +1,7 @@
 // Operations on a span of pixels: plain bytes, runs and bits.
 
 #include "image/ScanOpsParts.h"
+#include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
 #include <cstring>
@@ -153,12 +154,13 @@ std::uint8_t Mix(std::uint8_t below, std::uint8_t above, std::uint8_t opacity) {
         By255(static_cast<std::uint16_t>(below * (255 - opacity) + above * opacity)));
 }
 
-void BlendPixels(const std::uint8_t* source, std::uint8_t* target, std::size_t count, std::uint8_t opacity) {
+WIDE_VECTORS void BlendPixels(const std::uint8_t* source, std::uint8_t* target, std::size_t count,
+                              std::uint8_t opacity) {
     for (std::size_t i = 0; i < count; ++i) target[i] = Mix(target[i], source[i], opacity);
 }
 
-void BlendMasked(const std::uint8_t* source, std::uint8_t* target, const std::uint8_t* mask,
-                 std::size_t count, std::uint8_t opacity) {
+WIDE_VECTORS void BlendMasked(const std::uint8_t* source, std::uint8_t* target, const std::uint8_t* mask,
+                              std::size_t count, std::uint8_t opacity) {
     for (std::size_t i = 0; i < count; ++i) {
         const auto a = static_cast<std::uint8_t>(By255(static_cast<std::uint16_t>(mask[i] * opacity)));
         target[i] = Mix(target[i], source[i], a);

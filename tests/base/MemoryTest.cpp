@@ -5,13 +5,15 @@
 #include <string>
 
 TEST(Memory, TracksOfInterleavedLines) {
-    for (const std::size_t k : {4u, 8u}) {
-        std::string buffer(3 * k, '.'), expected = buffer, line(3, ' ');
-        for (std::size_t i = 0; i < 3; ++i) expected[i * k + 1] = "abc"[i];
-        Composer("abc", buffer.data() + 1, 3, k);
+    const std::string text = "A line that is longer than the vectors of any processor, and ends between them";
+    const std::size_t count = text.size();
+    for (const std::size_t k : {3u, 4u, 8u}) {
+        std::string buffer(count * k, '.'), expected = buffer, line(count, ' ');
+        for (std::size_t i = 0; i < count; ++i) expected[i * k + 1] = text[i];
+        Composer(text.data(), buffer.data() + 1, count, k);
         EXPECT_EQ(buffer, expected);
-        Decompose(buffer.data() + 1, line.data(), 3, k);
-        EXPECT_EQ(line, "abc");
+        Decompose(buffer.data() + 1, line.data(), count, k);
+        EXPECT_EQ(line, text);
         Composer("xyz", buffer.data(), 0, k);
         EXPECT_EQ(buffer, expected);
     }
@@ -30,6 +32,11 @@ TEST(Memory, CopiesMirrorsAndInverts) {
         EXPECT_EQ(here, to);
         EXPECT_EQ(there, to);
     }
+    std::string line(5001, ' ');
+    for (std::size_t i = 0; i < line.size(); ++i) line[i] = static_cast<char>(i % 251);
+    const std::string backwards(line.rbegin(), line.rend());
+    Mirror(line.data(), line.data(), line.size());
+    EXPECT_EQ(line, backwards);
     std::string bytes(15, 'a');
     Invert(bytes.data() + 1, 13);
     EXPECT_EQ(bytes, "a" + std::string(13, '\x9E') + "a");

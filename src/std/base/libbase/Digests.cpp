@@ -1,16 +1,20 @@
 #include "std/base/libbase/Digests.h"
 
+#include "std/base/libbase/Memory.h"
+#include "std/base/libbase/WideVectors.h"
+
 #include <Poco/MD5Engine.h>
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <zlib.h>
 
 struct MD5 {
     Poco::MD5Engine engine;
 };
 
 struct CRC32 {
-    std::uint32_t value = 0;
+    std::uint32_t value = 0xFFFFFFFF; // mirrored, as the library has it
     std::uint32_t count = 0;
 };
 
@@ -21,25 +25,19 @@ struct Sum {
 
 namespace {
 
-// tables[n][b]: what byte b leaves when n more bytes come behind it.
-constexpr auto tables = [] {
-    std::array<std::array<std::uint32_t, 256>, 8> result{};
-    for (std::uint32_t byte = 0; byte < 256; ++byte) {
-        std::uint32_t value = byte << 24;
-        for (int bit = 0; bit < 8; ++bit) value = value << 1 ^ (value >> 31 != 0 ? 0x04C11DB7u : 0);
-        result[0][byte] = value;
-    }
-    for (std::size_t n = 1; n < 8; ++n) {
-        for (std::size_t byte = 0; byte < 256; ++byte) {
-            const std::uint32_t before = result[n - 1][byte];
-            result[n][byte] = before << 8 ^ result[0][before >> 24];
-        }
-    }
-    return result;
-}();
+WIDE_VECTORS void MirrorBits(const unsigned char* __restrict source, unsigned char* __restrict target,
+                             std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) target[i] = MirroredBits(source[i]);
+}
 
-std::uint32_t Step(std::uint32_t value, unsigned char byte) {
-    return value << 8 ^ tables[0][value >> 24 ^ byte];
+// The library's checksum takes the last bit of each byte first, and this one the first.
+void Add(CRC32& digest, const unsigned char* bytes, std::size_t count) {
+    std::array<unsigned char, 4096> mirrored;
+    for (std::size_t at = 0; at < count; at += mirrored.size()) {
+        const std::size_t size = std::min(mirrored.size(), count - at);
+        MirrorBits(bytes + at, mirrored.data(), size);
+        digest.value = static_cast<std::uint32_t>(crc32_z(digest.value, mirrored.data(), size));
+    }
 }
 
 void Print(TextOut text, const char* format, std::uint32_t value) {
@@ -80,24 +78,19 @@ Owned<CRC32> CRC32Create() {
 }
 
 void CRC32Update(CRC32& digest, const void* bytes, std::size_t count) {
-    const unsigned char* at = static_cast<const unsigned char*>(bytes);
     digest.count += static_cast<std::uint32_t>(count);
-    std::uint32_t value = digest.value;
-    for (; count >= 8; count -= 8, at += 8) {
-        value = tables[7][at[0] ^ value >> 24] ^ tables[6][at[1] ^ (value >> 16 & 255)] ^
-                tables[5][at[2] ^ (value >> 8 & 255)] ^ tables[4][at[3] ^ (value & 255)] ^ tables[3][at[4]] ^
-                tables[2][at[5]] ^ tables[1][at[6]] ^ tables[0][at[7]];
-    }
-    for (; count > 0; --count) value = Step(value, *at++);
-    digest.value = value;
+    Add(digest, static_cast<const unsigned char*>(bytes), count);
 }
 
 void CRC32Final(Owned<CRC32>& digest, TextOut text) {
-    std::uint32_t value = digest->value;
     for (std::uint32_t count = digest->count; count != 0; count >>= 8) {
-        value = Step(value, static_cast<unsigned char>(count));
+        const auto byte = static_cast<unsigned char>(count);
+        Add(*digest, &byte, 1);
     }
-    Print(text, "%u", ~value);
+    std::uint32_t value = 0;
+    for (int shift = 0; shift < 32; shift += 8)
+        value = value << 8 | MirroredBits(static_cast<std::uint8_t>(digest->value >> shift));
+    Print(text, "%u", value);
     digest = nullptr;
 }
 

@@ -1,23 +1,35 @@
 #include "std/base/libbase/Memory.h"
 
+#include "std/base/libbase/WideVectors.h"
+
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
 namespace {
 
-// A constant step lets the compiler unroll the loops of the server's eight-track lines.
-template <std::size_t step> void Scatter(const char* line, char* track, std::size_t count) {
-    for (std::size_t i = 0; i < count; ++i) track[i * step] = line[i];
+// Whole pixels are written, with their other tracks as they were: unlike single bytes, that makes vector
+// code.
+template <class Pixel> WIDE_VECTORS void Scatter(const char* line, char* track, std::size_t count) {
+    static_assert(std::endian::native == std::endian::little);
+    if (count == 0) return;
+    const std::size_t last = count - 1; // may end behind the buffer
+    for (std::size_t i = 0; i < last; ++i) {
+        Pixel pixel;
+        std::memcpy(&pixel, track + i * sizeof pixel, sizeof pixel);
+        pixel = (pixel & ~Pixel{255}) | static_cast<std::uint8_t>(line[i]);
+        std::memcpy(track + i * sizeof pixel, &pixel, sizeof pixel);
+    }
+    track[last * sizeof(Pixel)] = line[last];
 }
 
-template <std::size_t step> void Gather(const char* track, char* line, std::size_t count) {
+template <std::size_t step> WIDE_VECTORS void Gather(const char* track, char* line, std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) line[i] = track[i * step];
 }
 
-std::uint64_t Reversed8(const char* bytes) {
-    std::uint64_t eight;
-    std::memcpy(&eight, bytes, 8);
-    return __builtin_bswap64(eight);
+WIDE_VECTORS void MirrorApart(const char* __restrict source, char* __restrict target, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) target[i] = source[count - 1 - i];
 }
 
 } // namespace
@@ -63,7 +75,8 @@ void MemSetWords(void* target, std::uint32_t value, std::size_t count) {
 void Composer(const void* line, void* track, std::size_t count, std::size_t k) {
     const char* from = static_cast<const char*>(line);
     char* to = static_cast<char*>(track);
-    if (k == 8) return Scatter<8>(from, to, count);
+    if (k == 8) return Scatter<std::uint64_t>(from, to, count);
+    if (k == 4) return Scatter<std::uint32_t>(from, to, count);
     for (std::size_t i = 0; i < count; ++i) to[i * k] = from[i];
 }
 
@@ -71,30 +84,28 @@ void Decompose(const void* track, void* line, std::size_t count, std::size_t k) 
     const char* from = static_cast<const char*>(track);
     char* to = static_cast<char*>(line);
     if (k == 8) return Gather<8>(from, to, count);
+    if (k == 4) return Gather<4>(from, to, count);
     for (std::size_t i = 0; i < count; ++i) to[i] = from[i * k];
 }
 
 void Mirror(const void* source, void* target, std::size_t count) {
     const char* from = static_cast<const char*>(source);
     char* to = static_cast<char*>(target);
-    std::size_t i = 0;
-    if (from == to) {
-        for (; 2 * i + 16 <= count; i += 8) {
-            const std::uint64_t first = Reversed8(to + i), last = Reversed8(to + count - i - 8);
-            std::memcpy(to + i, &last, 8);
-            std::memcpy(to + count - i - 8, &first, 8);
-        }
-        std::reverse(to + i, to + count - i);
-    } else {
-        for (; i + 8 <= count; i += 8) {
-            const std::uint64_t eight = Reversed8(from + count - i - 8);
-            std::memcpy(to + i, &eight, 8);
-        }
-        std::reverse_copy(from, from + count - i, to + i);
+    if (from != to) return MirrorApart(from, to, count);
+
+    // The two ends change places, a piece of each at a time.
+    std::array<char, 1024> piece;
+    for (std::size_t begin = 0, end = count; end - begin > 1;) {
+        const std::size_t size = std::min(piece.size(), (end - begin) / 2);
+        end -= size;
+        std::memcpy(piece.data(), to + begin, size);
+        MirrorApart(to + end, to + begin, size);
+        MirrorApart(piece.data(), to + end, size);
+        begin += size;
     }
 }
 
-void Invert(void* bytes, std::size_t count) {
+WIDE_VECTORS void Invert(void* bytes, std::size_t count) {
     char* at = static_cast<char*>(bytes);
     for (std::size_t i = 0; i < count; ++i) at[i] = static_cast<char>(~at[i]);
 }

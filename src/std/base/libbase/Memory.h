@@ -24,3 +24,12 @@ void Decompose(const void* track, void* line, std::size_t count, std::size_t k);
 
 void Mirror(const void* source, void* target, std::size_t count); // the same area, or apart
 void Invert(void* bytes, std::size_t count);
+
+// The last bit of the byte comes first.
+inline std::uint8_t MirroredBits(std::uint8_t byte) {
+    unsigned b = byte;
+    b = (b & 0x0F) << 4 | b >> 4;
+    b = (b & 0x33) << 2 | (b >> 2 & 0x33);
+    b = (b & 0x55) << 1 | (b >> 1 & 0x55);
+    return static_cast<std::uint8_t>(b);
+}
