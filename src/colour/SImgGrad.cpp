@@ -1,8 +1,10 @@
 #include "colour/SImgGrad.h"
 
+#include "base/BConvert.h"
 #include "base/DirAcces.h"
 #include "base/Messages.h"
 #include "base/OutIn.h"
+#include "image/SQIFinfo.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,6 +62,12 @@ Owned<SImgGrad> read(FileIO file, std::string_view name) {
     auto gradation = SImgGrad_Create(name, flag > 0);
     for (Owned<SRGrada>& curve : gradation->curves) curve = SRGrada_Load(file);
     return gradation;
+}
+
+constexpr std::string_view nameItem = "GRDFILENAME";
+
+std::string TableItem(std::size_t channel) {
+    return "GRADATION[" + std::to_string(channel) + "]";
 }
 
 } // namespace
@@ -143,4 +151,43 @@ void SImgGrad_FilterSingleChan(BytesOut pixels, std::size_t channel, const SImgG
     if (channel >= tables.size() || !tables[channel].inUse) return;
     const auto& levels = tables[channel].levels;
     for (std::byte& pixel : pixels) pixel = std::byte{levels[std::to_integer<std::size_t>(pixel)]};
+}
+
+void SImgGrad_QIFaddOrReplaceGrdTags(SQIF* file, const SImgGrad* gradation) {
+    if (!file || !gradation) return;
+    SImgGradLUTs tables;
+    SImgGrad_GetGrdLUTs(gradation, tables);
+    SQIFinfo_SaveString(file, nameItem, gradation->name);
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        if (!tables[i].inUse) {
+            SQIFinfo_RemoveId(file, TableItem(i));
+            continue;
+        }
+        std::string text;
+        for (const std::uint8_t level : tables[i].levels) text.append(" ").append(std::to_string(level));
+        SQIFinfo_SaveString(file, TableItem(i), text);
+    }
+}
+
+void SImgGrad_QIFgetGrdLUTs(SQIF* file, std::string& name, SImgGradLUTs& tables) {
+    if (!file) return;
+    for (SImgGradLUT& table : tables) table.inUse = false;
+    name.clear();
+    if (!SQIFinfo_LoadString(file, nameItem, name)) return;
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        std::string text;
+        tables[i].inUse = SQIFinfo_LoadString(file, TableItem(i), text);
+        if (!tables[i].inUse) continue;
+        std::string_view rest = text;
+        for (std::size_t level = 0; level < 256; ++level) {
+            auto value = static_cast<std::int32_t>(level);
+            BConvert_StrToInt(rest, value);
+            tables[i].levels[level] = static_cast<std::uint8_t>(value);
+        }
+    }
+}
+
+void SImgGrad_QIFremoveGrdTags(SQIF* file) {
+    SQIFinfo_RemoveId(file, nameItem);
+    for (std::size_t i = 0; i < SImgGradLUTs().size(); ++i) SQIFinfo_RemoveId(file, TableItem(i));
 }

@@ -9,7 +9,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
+
+struct SQIF;
 
 struct SImgGrad;
 void Free(SImgGrad* gradation) noexcept;
@@ -35,3 +38,9 @@ void SImgGrad_SetRef(SImgGrad* gradation, std::size_t channel, Owned<SRGrada> cu
 void SImgGrad_GetGrdLUTs(const SImgGrad* gradation, SImgGradLUTs& tables);
 void SImgGrad_FilterScan(SScan* scan, const SImgGradLUTs& tables);
 void SImgGrad_FilterSingleChan(BytesOut pixels, std::size_t channel, const SImgGradLUTs& tables);
+
+// The tables that a QIF file's readers get its pixels through are kept in the file, with the name of the
+// gradation file. Without a name there are none.
+void SImgGrad_QIFaddOrReplaceGrdTags(SQIF* file, const SImgGrad* gradation);
+void SImgGrad_QIFgetGrdLUTs(SQIF* file, std::string& name, SImgGradLUTs& tables);
+void SImgGrad_QIFremoveGrdTags(SQIF* file);
