@@ -238,6 +238,16 @@ FVstatusCode StatusCode(const FVmachineStatus& status) {
     return job;
 }
 
+// After "terminate" a job still runs to its end, but only the board does so alone: once the front-end has
+// gone, nobody prepares the machine for the next area or resumes a pause.
+void CancelAbandonedJob() {
+    const TarvBoxServerState& server = *TarvBoxServer_state;
+    if (!server.terminate || !server.engraving || FVmachine_IsConnected(server.machine)) return;
+    const FVstatusCode job = TarvEngraving_JobStatus(server.engraving);
+    if (job != FVstatusCode::Running && job != FVstatusCode::Cancelling)
+        TarvEngraving_Cancel(server.engraving, TarvCancelMode::ByServer);
+}
+
 StatusReading ReadingOf(FVdrive drive) {
     FVdriveSet& changed = TarvBoxServer_state->changedCalibrations;
     const bool fresh = changed.has(drive);
@@ -266,6 +276,7 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
         TarvBoxServer_DumpStatus(BFileIO_StdErr(), status);
     }
     TarvBoxServer_ServeClients();
+    CancelAbandonedJob();
 }
 
 void TarvBoxServer_ServeClients() {

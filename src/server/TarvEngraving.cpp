@@ -16,10 +16,9 @@ namespace {
 // the work failed.
 bool RunTask(TarvEngraving& job, Owned<TarvTask> task) {
     FVmachineStatus status;
-    TarvTask_Start(task, job.machine);
     while (!TarvTask_Finished(task)) {
+        TarvTask_Start(task, job.machine);
         if (!TarvEngraving_WaitPass(job, status)) return false;
-        if (TarvTask_Status(task) == TarvTaskStatus::Created) TarvTask_Start(task, job.machine);
     }
     if (job.cancelMode != TarvCancelMode::None) return false;
     if (TarvTask_Status(task) == TarvTaskStatus::Successful) return true;
@@ -123,12 +122,6 @@ TarvFollowUp PlanReturn(TarvEngraving& job, const FLNTFParams& params, double st
     followUp.returnAdvance = params.ReturnMode != FLReturnMode::None;
     if (params.ReturnMode == FLReturnMode::ToStart) followUp.advancePosition = params.OffsetX;
     if (params.ReturnMode == FLReturnMode::ToImagingStart) followUp.advancePosition = startPosition;
-    if (params.AdvanceMode == FLAdvanceMode::Block && followUp.returnAdvance) {
-        AxialStatus axial;
-        TarvBox_GetAxialStatus(job.box, StatusReading::Fresh, axial);
-        if (axial.axialState == axialBlockTo0 || axial.axialState == axialBlockFrom0)
-            TarvBox_AxialStop(job.box, DriveStop::Normal);
-    }
     return followUp;
 }
 
@@ -141,9 +134,8 @@ bool IsAbandoned(const TarvEngraving& job) {
 void WaitForTasks(TarvEngraving& job, TarvTask* followUp, TarvTask* clean, bool focusReturns) {
     FVmachineStatus status;
     while (!TarvTask_Finished(followUp) || !TarvTask_Finished(clean)) {
+        for (TarvTask* task : {followUp, clean}) TarvTask_Start(task, job.machine);
         TarvEngraving_WaitPass(job, status);
-        for (TarvTask* task : {followUp, clean})
-            if (task && TarvTask_Status(task) == TarvTaskStatus::Created) TarvTask_Start(task, job.machine);
         if (IsAbandoned(job)) return;
         if (!focusReturns && job.cancelMode == TarvCancelMode::None)
             TarvEngraving_ConsiderCrowning(job, status);
@@ -238,7 +230,6 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
 
     const TarvFollowUp plan = PlanReturn(*job, params, startPosition, engraved);
     const Owned<TarvTask> followUp = TarvTask_CreateFollowUpEngraving(job->ruz, plan);
-    TarvTask_Start(followUp, machine);
     WaitForTasks(*job, followUp, sequence.cleanTask, plan.returnFocus);
 
     const bool successful =

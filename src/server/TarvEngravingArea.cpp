@@ -99,6 +99,7 @@ private:
     void Interrupt() { TarvEngraving_CheckInterruptAfterTrack(job_, sequence_.interruptCounter); }
     std::int32_t TracksOnDrum(std::int32_t handedOver) const;
     void SetTracksDone(std::int32_t tracks);
+    void ReleaseAdvance();
     void StartCleaning();
 
     TarvEngraving& job_;
@@ -215,15 +216,14 @@ void Pass::Watch() {
 bool Pass::TryStart() {
     if (job_.status == FVstatusCode::Suspended) return true;
     if (sequence_.cleanTask) {
+        TarvTask_Start(sequence_.cleanTask, job_.machine);
         const TarvTaskStatus cleaning = TarvTask_Status(sequence_.cleanTask);
-        if (cleaning == TarvTaskStatus::Created) TarvTask_Start(sequence_.cleanTask, job_.machine);
         if (cleaning == TarvTaskStatus::Successful) TarvTask_Destroy(sequence_.cleanTask);
         return cleaning != TarvTaskStatus::Failed;
     }
+    TarvTask_Start(prepareTask_, job_.machine);
     switch (TarvTask_Status(prepareTask_)) {
     case TarvTaskStatus::Created:
-        TarvTask_Start(prepareTask_, job_.machine);
-        return true;
     case TarvTaskStatus::Running:
         return true;
     case TarvTaskStatus::Successful:
@@ -304,6 +304,7 @@ void Pass::Finish(bool engraved) {
             TarvEngraving_LogMessage(FVmessageCategory::Error, 11, "Engraving part failed");
         return;
     }
+    ReleaseAdvance();
     TarvEngraveArea_LogSkips(&area_, 0, true, job_.tracksSkipped);
     TarvEngraving_LogMessage(FVmessageCategory::Info, 10, "Engraving part finished");
     const TarvStatus& board = status_.box.tarv;
@@ -315,6 +316,15 @@ void Pass::Finish(bool engraved) {
     StartCleaning();
     job_.tracksDone += static_cast<std::uint32_t>(axialPixel_);
     job_.areaTracksDone = 0;
+}
+
+// In block mode the board holds the advance after the last rotation, too; the front-end could not move it.
+void Pass::ReleaseAdvance() {
+    if (params_.AdvanceMode != FLAdvanceMode::Block) return;
+    AxialStatus axial;
+    TarvBox_GetAxialStatus(job_.box, StatusReading::Fresh, axial);
+    if (axial.axialState == axialBlockTo0 || axial.axialState == axialBlockFrom0)
+        TarvBox_AxialStop(job_.box, DriveStop::Normal);
 }
 
 void Pass::StartCleaning() {

@@ -35,6 +35,7 @@ struct TarvTask {
     TarvTaskKind kind;
     std::string id;
     TarvTaskStatus status = TarvTaskStatus::Created;
+    std::uint32_t frontEnd = 0; // that has got it
     std::variant<std::monostate, Prepare, TarvFollowUp, Pause, Resume> payload;
 };
 
@@ -59,7 +60,7 @@ Owned<TarvTask> Create(TarvTaskKind kind, const FLNTFHandle* ruz, Payload&& payl
     SFilMisc_StripAnySuffix(jobName);
     return MakeOwned<TarvTask>(
         kind, SPrintf_Format("%s-%s-%1.0f", NameOf(kind), jobName, Utility_GetCurrentTimeMillis()),
-        TarvTaskStatus::Created, std::forward<Payload>(payload));
+        TarvTaskStatus::Created, 0U, std::forward<Payload>(payload));
 }
 
 void Add(FVrequest* request, std::string_view name, double value) {
@@ -142,7 +143,15 @@ void TarvTask_Destroy(Owned<TarvTask>& task) {
 }
 
 void TarvTask_Start(TarvTask* task, FVmachine* machine) {
-    if (!task || !FVmachine_SendRequest(machine, TarvTask_CreateRequest(task), false)) return;
+    if (!task || TarvTask_Finished(task)) return;
+    const std::uint32_t frontEnd = FVmachine_FrontEndNumber(machine);
+    if (frontEnd == 0 || frontEnd == task->frontEnd) return;
+    if (canceledTasks->erase(task->id) > 0) { // nobody is left who could report its end
+        task->status = TarvTaskStatus::Failed;
+        return;
+    }
+    if (!FVmachine_SendRequest(machine, TarvTask_CreateRequest(task), false)) return;
+    task->frontEnd = frontEnd;
     task->status = TarvTaskStatus::Running;
     (*runningTasks)[task->id] = task;
 }

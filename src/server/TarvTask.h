@@ -41,8 +41,8 @@ Owned<TarvTask> TarvTask_CreateResumeEngraving(const FLNTFHandle* ruz);
 Owned<TarvTask> TarvTask_CreateCleanExhauster(const FLNTFHandle* ruz);
 void TarvTask_Destroy(Owned<TarvTask>& task);
 
-// Sends the request. Without a front-end the task stays Created: whoever waits for it starts it again, in
-// every pass, until it runs.
+// Sends the request, unless the front-end has it already. Whoever waits for a task starts it again in every
+// pass: there may be no front-end yet, or another one that knows nothing of it.
 void TarvTask_Start(TarvTask* task, FVmachine* machine);
 void TarvTask_Cancel(TarvTask* task, FVmachine* machine);
 void TarvTask_CancelAllRunningTasks(FVmachine* machine);

@@ -42,6 +42,7 @@ struct Client {
 struct FVmachine {
     Owned<SocketService> service;
     std::optional<Client> client;
+    std::uint32_t clients = 0;        // so far
     std::map<FVsignal, bool> signals; // that no front-end has got yet
 };
 
@@ -55,6 +56,7 @@ void acceptClient(FVmachine& machine) {
     Owned<SocketConnection> connection = Socket_AcceptConn(*machine.service);
     if (!connection) return;
     Client& client = machine.client.emplace();
+    ++machine.clients;
     client.connection = std::move(connection);
     FVmachine_InitStatus(client.lastStatus);
     Socket_EndWhenSilent(client.connection, silence);
@@ -189,6 +191,10 @@ void FVmachine_Destroy(Owned<FVmachine>& machine) {
 bool FVmachine_IsConnected(const FVmachine* machine) {
     return machine && machine->client &&
            Socket_GetConnStatus(machine->client->connection) == SocketStatus::Open;
+}
+
+std::uint32_t FVmachine_FrontEndNumber(const FVmachine* machine) {
+    return FVmachine_IsConnected(machine) ? machine->clients : 0;
 }
 
 bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request) {

@@ -45,6 +45,7 @@ void FVmachine_Destroy(Owned<FVmachine>& machine);
 
 // A front-end that has closed, or whose computer hasn't answered for ten seconds, is lost.
 bool FVmachine_IsConnected(const FVmachine* machine);
+std::uint32_t FVmachine_FrontEndNumber(const FVmachine* machine); // counted from 1; 0: none is connected
 
 // TRUE with one request that has arrived whole; never waits. Parts of a request are kept until the next call.
 // What was sent before the front-end closed is still served. A frame length out of bounds ends the

@@ -1,0 +1,161 @@
+"""An engraving plant for a test: the built server on its machine, with the front-end, the sender and the drum."""
+import contextlib
+import os
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+
+from standins.drum import drum, record
+from standins.frontend import configuration
+from standins.frontend.frontend import ConnectionLost, FrontEnd
+
+BUILD = os.environ["BUILD"]
+PATIENCE = 60       # seconds that nothing takes, even on a busy computer
+ORDERLY = 1         # the server's exit status at an orderly end
+AT_REST = ("idle", "error")
+
+
+class Plant:
+    """A running server.
+
+    speed, rpm, buffers, patient   of the machine, see EmulatedBoard.h
+    simulated     the machine is the simulator, for the server's option -s
+    changes       values of the machine's configuration
+    environment   of the server
+    prefix        words before the server's command
+    """
+
+    def __init__(self, speed=1000, rpm=600, buffers=128, patient=True, simulated=False, changes=None,
+                 environment=None, prefix=(), calibrated=True):
+        self.place = tempfile.mkdtemp(prefix="plant-")
+        self.record = self.path("drum.record")
+        self.simulator = self.process = None
+        self.front_end = FrontEnd(values=machine(changes))
+        for name in ("var", "customer", "projects", "tmp"):
+            os.mkdir(self.path(name))
+        settings = {"SPEED": speed, "RPM": rpm, "BUFFERS": buffers, "PATIENT": int(patient), "RECORD": self.record}
+        variables = {
+            "PATH": os.environ["PATH"], "LANGUAGE": "eng", "HOST": "plant", "YOLTLIB": BUILD, "YOLTENV": f"{BUILD}/env",
+            "VUDOVUR": self.path("var"), "QL_CUSTOMER": self.path("customer"), "QL_PROJECTS": self.path("projects"),
+            "TMP": self.path("tmp"), **{f"EMULATED_BOARD_{name}": str(value) for name, value in settings.items()},
+            **(environment or {})}
+        command = [*prefix, f"{BUILD}/bin/TarvBoxServer"]
+        try:
+            if simulated:
+                self._start_simulator(speed, rpm, buffers, patient)
+                command.append("-s")
+            else:
+                variables["LD_PRELOAD"] = f"{BUILD}/bin/libemulated_board.so"
+            with open(self.path("output"), "wb") as output:
+                self.process = subprocess.Popen(command, env=variables, cwd=self.path("tmp"),
+                                                stdout=output, stderr=output)
+            self.front_end.connect(PATIENCE)
+            if calibrated and not self.front_end.calibrate(timeout=PATIENCE):
+                raise AssertionError(f"No calibration: {self.front_end.messages}")
+        except BaseException:
+            self.__exit__(*sys.exc_info())
+            raise
+
+    def _start_simulator(self, speed, rpm, buffers, patient):
+        command = [f"{BUILD}/bin/board_simulator", "--record", self.record, "--speed", speed, "--rpm", rpm,
+                   "--buffers", buffers, *(["--patient"] if patient else [])]
+        self.simulator = subprocess.Popen([str(word) for word in command], stdout=subprocess.PIPE)
+        self.simulator.stdout.readline()        # it is ready
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, kind, *_):
+        if kind:
+            print(f"\n--- The server's output\n{self.output()[-8000:]}\n--- and log\n{self.log()[-8000:]}\n---")
+        self.front_end.close()
+        for process in filter(None, (self.process, self.simulator)):
+            process.kill()
+            process.wait()
+        if self.simulator:
+            self.simulator.stdout.close()
+        shutil.rmtree(self.place)
+
+    def path(self, *names):
+        return os.path.join(self.place, *names)
+
+    def _read(self, *names):
+        with contextlib.suppress(OSError), open(self.path(*names), encoding="latin-1") as source:
+            return source.read()
+        return ""
+
+    def output(self):
+        return self._read("output")
+
+    def log(self):
+        return self._read("var", "TarvBoxServer.log")
+
+    # What the operator does
+
+    def configure(self, **changes):
+        self.front_end.values = machine(changes)
+        self.front_end.send("setConfiguration", **self.front_end.values)
+
+    def wait(self, condition, timeout=PATIENCE):
+        """Serves the machine until the condition holds."""
+        if not self.front_end.wait(condition, timeout):
+            raise AssertionError(f"Waited in vain; {self.front_end.status}, {self.front_end.messages[-10:]}")
+
+    def wait_for_state(self, *states):
+        self.wait(lambda: self.front_end.state() in states)
+
+    def wait_for_message(self, text):
+        self.wait(lambda: any(text in message for _, message in self.front_end.messages))
+
+    def finish(self):
+        """Waits for the end of a job that a sender brings; tells whether it was engraved."""
+        ends = self.front_end.before_job[0]
+        self.wait(lambda: self.front_end.sender.ended and self.front_end.state() in AT_REST)
+        self.front_end.sender.close()
+        self.front_end.sender = None
+        return len(self.front_end.results) > ends and self.front_end.results[-1]
+
+    def engrave(self, job):
+        self.front_end.start_job(job.stream())
+        return self.finish()
+
+    def engrave_uri(self, uri, **options):
+        """The same for a job that the server fetches."""
+        self.front_end.start_uri(uri, **options)
+        engraved = self.front_end.finish_job(PATIENCE)
+        self.wait_for_state(*AT_REST)
+        return engraved
+
+    def terminate(self):
+        """Gives the exit status."""
+        self.front_end.send("terminate")
+        with contextlib.suppress(ConnectionLost):
+            self.front_end.wait(lambda: self.process.poll() is not None, PATIENCE)
+        return self.process.wait(PATIENCE)
+
+    def kill(self, number=signal.SIGTERM):
+        """Sends a signal and gives the exit status."""
+        self.process.send_signal(number)
+        return self.process.wait(PATIENCE)
+
+    # What the machine did
+
+    def passes(self):
+        return record.passes(self.record)
+
+    def events(self):
+        """The kinds of all events."""
+        return [event.kind for event in record.events(self.record)]
+
+    def differences(self, job, since=0):
+        """What the drum shows, from a pass on, that the job didn't want."""
+        return list(drum.compare(self.passes()[since:], job, self.front_end.values))[:5]
+
+
+def machine(changes):
+    """The usual configuration with some changes."""
+    values = {name: " ".join(map(str, value)) if isinstance(value, list) else str(value)
+              for name, value in (changes or {}).items()}
+    return configuration.load(**values)
