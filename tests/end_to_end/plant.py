@@ -3,6 +3,7 @@ import contextlib
 import os
 import shutil
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -10,6 +11,8 @@ import tempfile
 from standins.drum import drum, record
 from standins.frontend import configuration
 from standins.frontend.frontend import ConnectionLost, FrontEnd
+
+sys.path.append(os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "server"))
 
 BUILD = os.environ["BUILD"]
 PATIENCE = 60       # seconds that nothing takes, even on a busy computer
@@ -128,6 +131,15 @@ class Plant:
         self.wait_for_state(*AT_REST)
         return engraved
 
+    def replace_front_end(self, listener=None):
+        """The front-end vanishes, and another one connects; the sender of a job stays."""
+        old = self.front_end
+        self.front_end = FrontEnd(values=old.values, listener=listener)
+        self.front_end.sender, old.sender = old.sender, None
+        old.close()
+        self.front_end.connect(PATIENCE)
+        return self.front_end
+
     def terminate(self):
         """Gives the exit status."""
         self.front_end.send("terminate")
@@ -148,6 +160,16 @@ class Plant:
     def events(self):
         """The kinds of all events."""
         return [event.kind for event in record.events(self.record)]
+
+    def beams(self):
+        """The levels of the beams in direct mode, from 0 to 4095; empty when the mode is off."""
+        levels = []
+        for event in record.events(self.record):
+            if event.kind == "DIRE":
+                levels = [0] * 8 if event.values[0] else []
+            elif event.kind == "LEVL":
+                levels = list(struct.unpack("<8H", event.data))
+        return levels
 
     def differences(self, job, since=0):
         """What the drum shows, from a pass on, that the job didn't want."""

@@ -1,18 +1,11 @@
 """Whatever a job asks for, the drum receives exactly that."""
-import os
-import sys
 import unittest
 
 from plant import ORDERLY, Plant
 
+from area_jobs import JOBS, REFUSED, build, noise
 from standins.job import jobs
 from standins.job.chart import chart
-
-sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "server"))
-from area_jobs import JOBS, build, noise  # noqa: E402
-
-REFUSED = ("TooFewBeams", "TooManyBeams", "ThickCylinder", "NoLaserTable", "AlreadyStraightened", "AlreadyShifted",
-           "BeyondTheCylinder", "OffsetBeyondTheCylinder", "NoData", "NoRepeat", "FocusMoves", "MirroredFirst")
 
 
 def blank_before_a_picture():
@@ -26,7 +19,7 @@ def blank_before_a_picture():
 
 class Pictures(unittest.TestCase):
     def test_every_kind_of_job(self):
-        cases = {**JOBS, "Chart": (lambda: jobs.from_picture(chart(150, True), MultiChannel=2), {}),
+        cases = {**JOBS, **REFUSED, "Chart": (lambda: jobs.from_picture(chart(150, True), MultiChannel=2), {}),
                  "BlankBeforeAPicture": (blank_before_a_picture, {})}
         with Plant() as plant:
             for name, (make, changes) in cases.items():

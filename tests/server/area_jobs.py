@@ -109,8 +109,9 @@ JOBS = {
 
     "Blank": (make(noise(-300), areas=({}, {"positionX": 4000.0})), {}),
     "BlankWithoutJumps": (make(noise(-30), NoFastAdvance=True, **THREE), {}),
+}
 
-    # Not to be engraved.
+REFUSED = {
     "TooFewBeams": (make(noise(5), **THREE), {"beamDistance": 30.0}),
     "TooManyBeams": (make(noise(5), MultiChannel=9), {}),
     "ThickCylinder": (make(noise(5), {"linesCMy": 1.0}, CylinderRadius=300010.0), {}),
@@ -129,7 +130,7 @@ JOBS = {
 
 def load():
     with open("name.txt", encoding="ascii") as source:
-        job, changes = JOBS[source.read()]
+        job, changes = {**JOBS, **REFUSED}[source.read()]
     return job(), configuration.load(**{name: " ".join(map(str, value)) if isinstance(value, list) else str(value)
                                       for name, value in changes.items()})
 
@@ -137,7 +138,7 @@ def load():
 def main(command, *arguments):
     if command == "make":
         name, = arguments
-        job, changes = JOBS[name]
+        job, changes = {**JOBS, **REFUSED}[name]
         job = job()
         with open("name.txt", "w", encoding="ascii") as out:
             out.write(name)
