@@ -4,6 +4,8 @@
 #include "base/Messages.h"
 #include "base/Processe.h"
 #include "base/SFilMisc.h"
+#include "image/MMap.h"
+#include "image/SQIF.h"
 #include "image/SScan.h"
 #include "image/STileFil.h"
 #include "image/ScanOps.h"
@@ -24,12 +26,14 @@ struct SImagBuf {
     std::int32_t width = 0;
     std::int32_t height = 0;
     std::int32_t channels = 0;
-    std::vector<std::size_t> selected;
+    ChannelSet selection;
+    std::vector<std::size_t> selected; // the same, in order
 
     // One of these, or nothing when all buffers were destroyed.
     std::unique_ptr<std::uint8_t[]> memory; // row by row, one channel behind the other
+    Owned<SQIF> pages;
     Owned<STileFil> tiles;
-    Owned<SScan> pixel; // to reach single ones in tiles
+    Owned<SScan> pixel; // to reach single ones on disk
 
     std::uint8_t* at(std::size_t channel, std::int32_t x, std::int32_t y) const {
         return &memory[(channel * static_cast<std::size_t>(height) + static_cast<std::size_t>(y)) *
@@ -64,7 +68,24 @@ bool UseMemory(SImagBuf& buffer) {
     }
 }
 
-// The file loses its name at once, so it vanishes with the buffer or the program.
+// Both kinds of files lose their names at once, so they vanish with the buffer or the program.
+//
+// Pages are in memory as far as there is room, and have room on the disk for all of it. Without that, tiles
+// do better.
+bool UsePages(SImagBuf& buffer) {
+    if (!MMap_MMapEnabled()) return false;
+    std::string name;
+    SFilMisc_CreateTmpName(name, ".QIF");
+    const ErrorLevel level;
+    buffer.pages = SQIF_Create(name, buffer.width, buffer.height, buffer.channels);
+    DirAcces_RemoveFile(name);
+    if (!buffer.pages) return false;
+    SQIF_SetDisgardOnClose(*buffer.pages);
+    SQIF_Map(*buffer.pages);
+    if (!SQIF_MMapped(buffer.pages)) SQIF_Disgard(buffer.pages);
+    return bool(buffer.pages);
+}
+
 bool UseTiles(SImagBuf& buffer) {
     std::string name;
     SFilMisc_CreateTmpName(name, ".QTF");
@@ -80,9 +101,36 @@ bool UseTiles(SImagBuf& buffer) {
     return false;
 }
 
-// Tile files have raised their errors.
-void NoteTiles(SImagBufError code) {
-    if (SBlckFil_error != SBlckFilError::None) SImagBuf_error = code;
+void GiveUp(SImagBuf& buffer) {
+    buffer.memory = nullptr;
+    SQIF_Disgard(buffer.pages);
+    STileFil_Discard(buffer.tiles);
+}
+
+// The same operation on either kind of file. They raise their errors.
+template <auto ofPages, auto ofTiles, class Scan> void
+OnDisk(SImagBuf& buffer, std::int32_t x, std::int32_t y, std::size_t count, Scan* scan, SImagBufError code) {
+    if (count == 0) return;
+    const auto length = static_cast<std::int32_t>(count);
+    bool failed = false;
+    if (buffer.pages) {
+        ofPages(*buffer.pages, x, y, length, buffer.selection, scan);
+        failed = SQIF_qifError != SQIFError::None;
+    } else if (buffer.tiles) {
+        ofTiles(*buffer.tiles, x, y, length, scan);
+        failed = SBlckFil_error != SBlckFilError::None;
+    }
+    if (failed) SImagBuf_error = code;
+}
+
+// A scan with one pixel, for so many channels.
+SScan* PixelOf(SImagBuf& buffer, std::size_t channels) {
+    if (!buffer.pixel) {
+        buffer.pixel = SScan_Create(0, 1, false);
+        SScan_AddChannels(buffer.pixel, buffer.channels);
+    }
+    buffer.pixel->channelCount = static_cast<std::int32_t>(channels);
+    return buffer.pixel;
 }
 
 std::size_t MovedChannels(const SImagBuf& buffer, std::size_t others) {
@@ -110,10 +158,15 @@ template <class Work> void EachRow(std::int32_t rows, Work work) {
     for (std::int32_t y = 0; y < rows && SImagBuf_error == SImagBufError::None; ++y) work(y);
 }
 
-Owned<SScan> RowOf(const SImagBuf& buffer) {
-    auto row = SScan_Create(0, static_cast<std::size_t>(buffer.width), false);
-    SScan_AddChannels(row, static_cast<std::int32_t>(buffer.selected.size()));
+// For the selected channels; without memory for it the work fails before it begins.
+Owned<SScan> RowOf(std::int32_t width, std::size_t channels) {
+    auto row = SScan_Create(0, static_cast<std::size_t>(std::max(width, 0)), false);
+    SScan_AddChannels(row, static_cast<std::int32_t>(channels));
+    if (ChannelsOf(*row) < channels) SImagBuf_error = SImagBufError::GetRow;
     return row;
+}
+Owned<SScan> RowOf(const SImagBuf& buffer) {
+    return RowOf(buffer.width, buffer.selected.size());
 }
 
 // Each row through a scan and back.
@@ -133,7 +186,7 @@ template <class Change> void ChangeRows(SImagBuf* buffer, Change change) {
 
 void Free(SImagBuf* buffer) noexcept {
     buffers->erase(buffer);
-    STileFil_Discard(buffer->tiles);
+    GiveUp(*buffer);
     FreeRecord(buffer);
 }
 
@@ -144,7 +197,8 @@ Owned<SImagBuf> SImagBuf_Create(std::int32_t width, std::int32_t height, std::in
     buffer->height = std::max(height, 0);
     buffer->channels = std::clamp(channels, 0, std::int32_t{ChannelSet_size});
     SImagBuf_SelectChannels(buffer, SScan_maxChannelSet);
-    if (!(FitsIntoMemory(*buffer) && UseMemory(*buffer)) && !UseTiles(*buffer)) return nullptr;
+    if (!(FitsIntoMemory(*buffer) && UseMemory(*buffer)) && !UsePages(*buffer) && !UseTiles(*buffer))
+        return nullptr;
 
     static constinit bool installed = false;
     if (!std::exchange(installed, true)) Processe_InstallTerminationProcedure(SImagBuf_DestroyAll);
@@ -157,10 +211,7 @@ void SImagBuf_Destroy(Owned<SImagBuf>& buffer) {
 }
 
 void SImagBuf_DestroyAll() {
-    for (SImagBuf* buffer : *buffers) {
-        buffer->memory = nullptr;
-        STileFil_Discard(buffer->tiles);
-    }
+    for (SImagBuf* buffer : *buffers) GiveUp(*buffer);
 }
 
 void SImagBuf_Query(const SImagBuf* buffer, std::int32_t& width, std::int32_t& height,
@@ -180,23 +231,22 @@ void SImagBuf_SelectChannels(SImagBuf* buffer, const ChannelSet& set) {
         selected.push_back(c);
     }
     if (buffer->tiles && !STileFil_SetChannelSelect(*buffer->tiles, mine)) return;
+    buffer->selection = mine;
     buffer->selected = std::move(selected);
 }
 
-// ---- Rows, columns and pixels
-// --------------------------------------------------------------------------------
+// ---- Rows, columns and pixels ---------------------------------------------------------------------------
 
 void SImagBuf_PutRow(SImagBuf* buffer, std::int32_t x, std::int32_t y, std::int32_t count,
                      const SScan* scan) {
     SImagBuf_error = SImagBufError::None;
     if (!buffer) return;
+    const std::size_t length = Inside(*buffer, x, y, count, buffer->width - x, *scan);
     if (buffer->memory) {
-        const std::size_t length = Inside(*buffer, x, y, count, buffer->width - x, *scan);
         for (std::size_t k = 0; length > 0 && k < MovedChannels(*buffer, ChannelsOf(*scan)); ++k)
             std::memcpy(buffer->at(buffer->selected[k], x, y), scan->channels[k], length);
-    } else if (buffer->tiles) {
-        STileFil_PutHScan(*buffer->tiles, x, y, count, scan);
-        NoteTiles(SImagBufError::PutRow);
+    } else {
+        OnDisk<SQIF_PutScans, STileFil_PutHScan>(*buffer, x, y, length, scan, SImagBufError::PutRow);
     }
 }
 
@@ -204,13 +254,12 @@ void SImagBuf_GetRow(SImagBuf* buffer, std::int32_t x, std::int32_t y, std::int3
     SImagBuf_error = SImagBufError::None;
     SetLength(*scan, buffer, count);
     if (!buffer) return;
+    const std::size_t length = Inside(*buffer, x, y, count, buffer->width - x, *scan);
     if (buffer->memory) {
-        const std::size_t length = Inside(*buffer, x, y, count, buffer->width - x, *scan);
         for (std::size_t k = 0; length > 0 && k < MovedChannels(*buffer, ChannelsOf(*scan)); ++k)
             std::memcpy(scan->channels[k], buffer->at(buffer->selected[k], x, y), length);
-    } else if (buffer->tiles) {
-        STileFil_GetHScan(*buffer->tiles, x, y, count, scan);
-        NoteTiles(SImagBufError::GetRow);
+    } else {
+        OnDisk<SQIF_GetScans, STileFil_GetHScan>(*buffer, x, y, length, scan, SImagBufError::GetRow);
     }
 }
 
@@ -218,14 +267,13 @@ void SImagBuf_PutCol(SImagBuf* buffer, std::int32_t x, std::int32_t y, std::int3
                      const SScan* scan) {
     SImagBuf_error = SImagBufError::None;
     if (!buffer) return;
+    const std::size_t length = Inside(*buffer, x, y, count, buffer->height - y, *scan);
     if (buffer->memory) {
-        const std::size_t length = Inside(*buffer, x, y, count, buffer->height - y, *scan);
         for (std::size_t k = 0; length > 0 && k < MovedChannels(*buffer, ChannelsOf(*scan)); ++k)
             Composer(scan->channels[k], buffer->at(buffer->selected[k], x, y), length,
                      static_cast<std::size_t>(buffer->width));
-    } else if (buffer->tiles) {
-        STileFil_PutVScan(*buffer->tiles, x, y, count, scan);
-        NoteTiles(SImagBufError::PutCol);
+    } else {
+        OnDisk<SQIF_PutColumn, STileFil_PutVScan>(*buffer, x, y, length, scan, SImagBufError::PutCol);
     }
 }
 
@@ -233,14 +281,13 @@ void SImagBuf_GetCol(SImagBuf* buffer, std::int32_t x, std::int32_t y, std::int3
     SImagBuf_error = SImagBufError::None;
     SetLength(*scan, buffer, count);
     if (!buffer) return;
+    const std::size_t length = Inside(*buffer, x, y, count, buffer->height - y, *scan);
     if (buffer->memory) {
-        const std::size_t length = Inside(*buffer, x, y, count, buffer->height - y, *scan);
         for (std::size_t k = 0; length > 0 && k < MovedChannels(*buffer, ChannelsOf(*scan)); ++k)
             Decompose(buffer->at(buffer->selected[k], x, y), scan->channels[k], length,
                       static_cast<std::size_t>(buffer->width));
-    } else if (buffer->tiles) {
-        STileFil_GetVScan(*buffer->tiles, x, y, count, scan);
-        NoteTiles(SImagBufError::GetCol);
+    } else {
+        OnDisk<SQIF_GetColumn, STileFil_GetVScan>(*buffer, x, y, length, scan, SImagBufError::GetCol);
     }
 }
 
@@ -251,13 +298,10 @@ void SImagBuf_PutPixel(SImagBuf* buffer, std::int32_t x, std::int32_t y, BytesIn
     if (buffer->memory) {
         for (std::size_t k = 0; k < channels; ++k)
             *buffer->at(buffer->selected[k], x, y) = static_cast<std::uint8_t>(values[k]);
-    } else if (buffer->tiles) {
-        if (!buffer->pixel) buffer->pixel = SScan_Create(buffer->channels, 1, false);
-        buffer->pixel->channelCount = static_cast<std::int32_t>(channels);
-        for (std::size_t k = 0; k < channels; ++k)
-            *buffer->pixel->channels[k] = static_cast<std::uint8_t>(values[k]);
-        STileFil_PutHScan(*buffer->tiles, x, y, 1, buffer->pixel);
-        NoteTiles(SImagBufError::PutPixel);
+    } else {
+        const SScan* pixel = PixelOf(*buffer, channels);
+        for (std::size_t k = 0; k < channels; ++k) *pixel->channels[k] = static_cast<std::uint8_t>(values[k]);
+        OnDisk<SQIF_PutScans, STileFil_PutHScan>(*buffer, x, y, 1, pixel, SImagBufError::PutPixel);
     }
 }
 
@@ -269,17 +313,15 @@ void SImagBuf_GetPixel(SImagBuf* buffer, std::int32_t x, std::int32_t y, BytesOu
     if (buffer->memory) {
         for (std::size_t k = 0; k < channels; ++k)
             values[k] = std::byte{*buffer->at(buffer->selected[k], x, y)};
-    } else if (buffer->tiles) {
-        if (!buffer->pixel) buffer->pixel = SScan_Create(buffer->channels, 1, false);
-        buffer->pixel->channelCount = static_cast<std::int32_t>(channels);
-        STileFil_GetHScan(*buffer->tiles, x, y, 1, buffer->pixel);
-        NoteTiles(SImagBufError::GetPixel);
-        for (std::size_t k = 0; k < channels; ++k) values[k] = std::byte{*buffer->pixel->channels[k]};
+    } else {
+        SScan* pixel = PixelOf(*buffer, channels);
+        for (std::size_t k = 0; k < channels; ++k) *pixel->channels[k] = 255;
+        OnDisk<SQIF_GetScans, STileFil_GetHScan>(*buffer, x, y, 1, pixel, SImagBufError::GetPixel);
+        for (std::size_t k = 0; k < channels; ++k) values[k] = std::byte{*pixel->channels[k]};
     }
 }
 
-// ---- Whole buffers
-// -------------------------------------------------------------------------------------------
+// ---- Whole buffers --------------------------------------------------------------------------------------
 
 Owned<SImagBuf> SImagBuf_Copy(SImagBuf* buffer) {
     SImagBuf_error = SImagBufError::None;
@@ -293,10 +335,7 @@ void SImagBuf_CopyPart(SImagBuf* source, std::int32_t x, std::int32_t y, std::in
                        std::int32_t height, SImagBuf* target, std::int32_t targetX, std::int32_t targetY) {
     if (!source || !target) return;
     SImagBuf_error = SImagBufError::None;
-    const auto channels =
-        static_cast<std::int32_t>(std::min(source->selected.size(), target->selected.size()));
-    auto row = SScan_Create(0, static_cast<std::size_t>(std::max(width, 0)), false);
-    SScan_AddChannels(row, channels);
+    const auto row = RowOf(width, std::min(source->selected.size(), target->selected.size()));
     EachRow(height, [&](std::int32_t line) {
         SImagBuf_GetRow(source, x, y + line, width, row);
         if (SImagBuf_error == SImagBufError::None)

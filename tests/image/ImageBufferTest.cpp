@@ -22,6 +22,18 @@ std::size_t TemporaryFiles() {
         }));
 }
 
+// The kind of the file behind the only buffer; it has no name any more.
+std::string FileInUse() {
+    for (const fs::directory_entry& file : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code ignored;
+        const std::string path = fs::read_symlink(file, ignored);
+        for (const char* kind : {".QIF", ".QTF"}) {
+            if (path.find(kind) != npos) return kind;
+        }
+    }
+    return "none";
+}
+
 // What a buffer should hold.
 struct Plain {
     std::int32_t width, height;
@@ -38,7 +50,8 @@ struct Plain {
 struct Case {
     const char* name;
     std::int32_t width, height, channels;
-    std::size_t maxPages;
+    const char* file; // the kind that holds it
+    bool forced = false;
 };
 void PrintTo(const Case& c, std::ostream* out) {
     *out << c.width << " x " << c.height;
@@ -53,11 +66,13 @@ std::uint8_t* Bytes(const Owned<SScan>& scan, std::size_t channel) {
 
 // Rows, columns and pixels of some channels in random order, against a plain array.
 TEST_P(ImageBuffer, HoldsWhatIsPut) {
-    const auto [name, width, height, channels, maxPages] = GetParam();
-    SImagBuf_maxPages = maxPages;
+    const auto [name, width, height, channels, kind, forced] = GetParam();
+    if (forced) SImagBuf_maxPages = 0;
+    if (forced && kind == std::string(".QTF")) setenv("DISABLE_MMAP", "yes", 1);
     auto buffer = SImagBuf_Create(width, height, channels);
     ASSERT_TRUE(buffer);
     EXPECT_EQ(TemporaryFiles(), 0u);
+    EXPECT_EQ(FileInUse(), kind);
     Plain plain(width, height, channels);
     SImagBuf_Fill(buffer, std::vector<std::uint8_t>(static_cast<std::size_t>(channels), 9));
 
@@ -138,12 +153,14 @@ TEST_P(ImageBuffer, HoldsWhatIsPut) {
     EXPECT_EQ(TemporaryFiles(), 0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Storage, ImageBuffer,
-                         testing::Values(Case{"Memory", 800, 800, 3, 64}, Case{"File", 800, 800, 3, 0},
-                                         Case{"LongRows", 5000, 300, 1, 64},
-                                         Case{"VeryLongRows", 100000, 200, 1, 64},
-                                         Case{"OneRow", 100, 1, 128, 64}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Storage, ImageBuffer,
+    testing::Values(Case{"Memory", 800, 800, 3, "none"}, Case{"Pages", 800, 800, 3, ".QIF", true},
+                    Case{"Tiles", 800, 800, 3, ".QTF", true}, Case{"LargestInMemory", 1024, 1024, 2, "none"},
+                    Case{"OnePixelWider", 1025, 1024, 1, ".QIF"}, Case{"LongRows", 5000, 300, 1, ".QIF"},
+                    Case{"VeryLongRows", 100000, 200, 1, ".QTF"}, Case{"AllChannels", 100, 3, 128, "none"},
+                    Case{"AllChannelsInPages", 100, 3, 128, ".QIF", true}),
+    [](const auto& info) { return info.param.name; });
 
 // A buffer of one channel has no others, whatever the scan has room for.
 TEST(SImagBuf, MovesOnlyWhatBothSidesHave) {
