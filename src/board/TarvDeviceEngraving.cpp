@@ -89,7 +89,9 @@ std::uint32_t TarvDevice::getPlottedBuffers() {
 
 bool TarvDevice::allBuffersPlotted() {
     getFreeBuffers();
-    return state_ == TarvDeviceState::allPlotted;
+    if (state_ != TarvDeviceState::allPlotted) return false;
+    throwLostRotation(); // the last answers have only come now
+    return true;
 }
 
 // Asks for fresh counts and answers from those that have arrived.

@@ -271,6 +271,7 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     if (server.runningCalibrations.has(FVdrive::Focus)) TarvBoxServer_CheckFocusCalibration(status);
     status.status = StatusCode(status);
     FVmachine_SendStatus(server.machine, status);
+    FVmachine_SendSignals(server.machine); // those that found no front-end, or no room
     if (dumpStatus) {
         dumpStatus = false;
         TarvBoxServer_DumpStatus(BFileIO_StdErr(), status);

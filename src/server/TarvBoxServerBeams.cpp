@@ -39,14 +39,23 @@ void SetLevels() {
     }
 }
 
-// TRUE when the board has left the mode.
-bool SwitchOff() {
+// Beams off, shutter closed.
+void Leave() {
     TarvBox* box = TarvBoxServer_state->box;
     for (std::uint32_t beam = 0; beam < usedBeams; ++beam) TarvBox_SetBeamToLevel(box, beam, 0);
-    if (!TarvBox_EnableDirectAccess(box, false)) return false;
-    enabled = false;
-    usedBeams = 0;
-    return true;
+    bool left = TarvBox_EnableDirectAccess(box, false);
+    if (!left) {
+        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(box));
+        left = TarvBox_StopEngraving(box); // a reset puts the beams out, too
+    }
+    if (left) {
+        TarvBoxServer_LogMessage(FVmessageCategory::Info, 21, "TarvBox DirectAccess deactivated");
+        enabled = false;
+        usedBeams = 0;
+    } else {
+        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(box));
+    }
+    SetSignals({{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
 }
 
 } // namespace
@@ -54,7 +63,7 @@ bool SwitchOff() {
 void TarvBoxServer_StopMachine() {
     TarvBoxServerState& server = *TarvBoxServer_state;
     if (!server.box) return;
-    if (enabled) SwitchOff();
+    if (enabled) Leave();
     if (server.engraving) TarvBox_StopEngraving(server.box);
 }
 
@@ -73,19 +82,16 @@ void TarvBoxServer_DirectAccess() {
         Utility_Delay(100);
         FVmachineStatus status;
         server.newDirectBeamLevels = true;
-        while (server.directAccess && !server.engraving && !server.terminate &&
+        while (enabled && server.directAccess && !server.engraving && !server.terminate &&
                FVmachine_IsConnected(server.machine)) {
             if (server.newDirectBeamLevels) SetLevels();
             TarvBoxServer_YieldCB(status);
             Utility_Delay(100);
         }
-        if (!enabled || SwitchOff()) // an emergency has done it already
-            TarvBoxServer_LogMessage(FVmessageCategory::Info, 21, "TarvBox DirectAccess deactivated");
-        else
-            FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
-        SetSignals({{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
+        if (enabled) Leave(); // an emergency has done it already
     } else {
         FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
+        TarvBox_StopEngraving(server.box); // it may have entered the mode all the same
     }
     FVparameter_Destroy(server.directBeamLevels);
     server.directAccess = false;

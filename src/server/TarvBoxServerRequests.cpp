@@ -97,12 +97,12 @@ Reply StopEngraving(Parameters& parameters) {
         TarvEngraving_Cancel(server.engraving, emergency ? TarvCancelMode::Emergency : TarvCancelMode::Stop);
         return nullptr;
     }
-    if (emergency && server.directAccess) {
+    const bool beamsWanted = emergency && server.directAccess;
+    if (beamsWanted) {
         TarvBoxServer_StopMachine();
         server.directAccess = false;
-        return nullptr;
     }
-    if (server.runningCalibrations.empty())
+    if (server.runningCalibrations.empty() && !beamsWanted)
         return Message(FVmessageCategory::Warning, 25, "There is no engraving to stop");
     if (server.runningCalibrations.has(FVdrive::Advance) && TarvBox_AxialReset(server.box))
         server.changedCalibrations.add(FVdrive::Advance);

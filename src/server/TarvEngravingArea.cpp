@@ -97,6 +97,7 @@ private:
     bool IsCancelled() const { return job_.cancelMode != TarvCancelMode::None; }
     void Watch();
     void Interrupt() { TarvEngraving_CheckInterruptAfterTrack(job_, sequence_.interruptCounter); }
+    void FollowSurface();
     std::int32_t TracksOnDrum(std::int32_t handedOver) const;
     void SetTracksDone(std::int32_t tracks);
     void ReleaseAdvance();
@@ -143,6 +144,7 @@ bool Pass::Prepare() {
         return false;
     }
     job_.yield(status_);
+    if (IsCancelled()) return false; // the machine must not be prepared any more
     encoderErrors_ = status_.box.tarv.encoderErrors;
 
     ImageParameters image;
@@ -162,7 +164,7 @@ bool Pass::Prepare() {
     prepareTask_ = TarvTask_CreatePrepareEngraving(job_.ruz, areaParams, job_.areasStarted == 0);
     TarvTask_Start(prepareTask_, job_.machine);
     ++job_.areasStarted;
-    if (!IsCancelled()) job_.status = FVstatusCode::Preparing;
+    job_.status = FVstatusCode::Preparing;
 
     if (TarvBox_SkipToEngravingPosition(job_.box, TarvEngraveArea_AxialPosition(&area_))) return true;
     LogBoxError(job_);
@@ -180,14 +182,15 @@ bool Pass::Fill() {
         if (!FeedBoard()) return false;
         SetTracksDone(TracksOnDrum(tracks_));
         Interrupt();
-        TarvEngraving_ConsiderCrowning(job_, status_);
+        FollowSurface();
     }
     return true;
 }
 
 bool Pass::Plot() {
     TarvBox_SignalEndOfDownloads(job_.box);
-    while (!TarvBox_AllBuffersPlotted(job_.box)) {
+    for (bool failed = false; !TarvBox_AllBuffersPlotted(job_.box, &failed);) {
+        if (failed) return false;
         if (!job_.fill.started) {
             if (!TryStart()) return false;
         } else if (job_.fill.pausedForData && job_.status == FVstatusCode::Running &&
@@ -201,7 +204,7 @@ bool Pass::Plot() {
         const bool goOn = TarvEngraving_WaitPass(job_, status_);
         Watch();
         if (!goOn) return false;
-        TarvEngraving_ConsiderCrowning(job_, status_);
+        FollowSurface();
     }
     return !IsCancelled();
 }
@@ -210,6 +213,11 @@ void Pass::Watch() {
     if (!job_.fill.started) return;
     TarvEngraveArea_LogSkips(&area_, status_.box.advance.currentPos, false, job_.tracksSkipped);
     statistic_.Update(status_);
+}
+
+// While the machine is prepared or interrupted the focus is the front-end's, and after a cancel it stays.
+void Pass::FollowSurface() {
+    if (job_.status == FVstatusCode::Running) TarvEngraving_ConsiderCrowning(job_, status_);
 }
 
 // Starts the board once the machine is ready. FALSE when it never will be.

@@ -8,6 +8,7 @@
 #include "server/protocol/FVconfiguration.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -23,32 +24,38 @@ Owned<FVmessage> CannotOpen(const TarvEngraving& job, std::string_view name) {
 
 constexpr std::int32_t passTime = 10; // ms
 
-// While bytes are late the front-end is served, and the board is kept from running dry.
-bool ReadOnline(void* context, BytesOut buffer) {
+// While bytes are late the front-end is served, and the board is kept from running dry. FALSE, too, when the
+// job has been cancelled or the sender has gone.
+bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
     TarvEngraving& job = *static_cast<TarvEngraving*>(context);
-    SocketConnection& connection = *job.connection;
     FVmachineStatus status;
-    for (std::size_t position = 0; position < buffer.size();) {
-        const std::size_t count = std::min(Socket_Available(connection), buffer.size() - position);
-        if (count > 0) {
-            bool done = true;
-            Socket_ReadData(connection, BytesOut(buffer.data() + position, count), done);
-            if (!done) return false;
-            position += count;
-            continue;
-        }
-        if (Socket_GetConnStatus(&connection) != SocketStatus::Open) return false;
-        std::int32_t left = passTime;
-        if (Socket_WaitAvailable(connection, 1, left)) continue;
+    while (millisecondsLeft >= 0) {
+        const std::int32_t pass = std::min(millisecondsLeft, passTime);
+        std::int32_t left = pass;
+        const bool arrived = Socket_WaitAvailable(*job.connection, count, left);
+        millisecondsLeft -= pass - std::max(left, 0);
+        if (arrived) return true;
+        if (millisecondsLeft == 0 || Socket_GetConnStatus(job.connection) != SocketStatus::Open) break;
         job.yield(status);
-        if (job.cancelMode != TarvCancelMode::None) return false;
-        if (job.fill.started && !TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box))) return false;
+        if (job.cancelMode != TarvCancelMode::None) break;
+        if (job.fill.started && !TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box))) break;
     }
-    return true;
+    millisecondsLeft = -1;
+    return false;
 }
 
-bool OnlineAvailable(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
-    return Socket_WaitAvailable(*static_cast<TarvEngraving*>(context)->connection, count, millisecondsLeft);
+bool ReadOnline(void* context, BytesOut buffer) {
+    SocketConnection& connection = *static_cast<TarvEngraving*>(context)->connection;
+    for (std::size_t position = 0; position < buffer.size();) {
+        std::int32_t patience = std::numeric_limits<std::int32_t>::max();
+        if (!WaitForSender(context, 1, patience)) return false;
+        const std::size_t count = std::min(Socket_FastAvailable(connection), buffer.size() - position);
+        bool done = true;
+        Socket_ReadData(connection, BytesOut(buffer.data() + position, count), done);
+        if (!done) return false;
+        position += count;
+    }
+    return true;
 }
 
 // ---- FTP ------------------------------------------------------------------------------------------
@@ -113,7 +120,7 @@ Owned<InputStream> TarvEngraving_OpenQgfCB(std::int32_t qgfNumber, void* context
     std::string name, uri;
     Owned<InputStream> stream;
     if (job.source == TarvJobSource::Online) {
-        stream = InputStream_CreateGeneric(ReadOnline, InputStream_NoopSkip, OnlineAvailable,
+        stream = InputStream_CreateGeneric(ReadOnline, InputStream_NoopSkip, WaitForSender,
                                            InputStream_NoopClose, &job);
         Socket_GetConnectedHost(job.connection, name);
         uri = SPrintf_Format("socket://%s:4001", name);

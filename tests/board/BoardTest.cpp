@@ -56,8 +56,11 @@ std::string BoardTest::engrave(unsigned rotations, const std::function<void(unsi
         ++i;
     }
     tarv_signalEndOfDownloads(board, &ok);
-    while (!tarv_allBuffersPlotted(board, &ok))
+    for (int failures = 0; !tarv_allBuffersPlotted(board, &ok);) {
+        failures = ok ? 0 : failures + 1;
+        if (failures == 2) return tarv_lastError(); // the first may be an earlier command's
         if (std::chrono::steady_clock::now() > deadline) return "the buffers are not plotted";
+    }
     return {};
 }
 

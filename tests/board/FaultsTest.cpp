@@ -16,6 +16,8 @@ TEST_F(BoardTest, EachFaultIsReportedAndTheNextEngravingWorks) {
         {"refuse:0x302:1:0x8002", "TarvBox 0: TarvBox command PlotPrepare failed (illegal argument)!"},
         {"refuse:0x305:4:0x9001",
          "TarvBox 0: TarvBox command PlotRegisterBufferEntry failed (plot data state inconsistent)!"},
+        {"refuse:0x305:12:0x9007", // the last one
+         "TarvBox 0: TarvBox command PlotRegisterBufferEntry failed (plot buffer underrun)!"},
         {"answer:0x303:1:0x400000000",
          "TarvBox 0: TarvBox command PlotGetNumUsedEntries failed (internal error)!"},
         {"delay:0x303:1:900",

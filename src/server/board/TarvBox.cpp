@@ -508,9 +508,17 @@ void TarvBox_SignalEndOfDownloads(TarvBox* box) {
     if (box && box->debugImage) resetDebug(*box);
 }
 
-bool TarvBox_AllBuffersPlotted(TarvBox* box) {
-    return !box ||
-           ask(box, "allBuffersPlotted", logged, tarv_allBuffersPlotted, TarvBoxSimulator_AllBuffersPlotted);
+bool TarvBox_AllBuffersPlotted(TarvBox* box, bool* failed) {
+    if (!box) return true;
+    if (box->simulator) return TarvBoxSimulator_AllBuffersPlotted(box->simulator);
+    for (int attempt = 0; attempt < 2; ++attempt) { // the first failure may be an earlier command's, too
+        bool ok = false;
+        const bool plotted = tarv_allBuffersPlotted(box->board, &ok);
+        if (ok) return plotted;
+        TarvBox_LogError(box, "allBuffersPlotted");
+    }
+    if (failed) *failed = true;
+    return false;
 }
 
 bool TarvBox_StartEngraving(TarvBox* box) {

@@ -120,7 +120,8 @@ std::uint32_t TarvBox_GetPlottedBuffers(TarvBox* box);
 bool TarvBox_SkipToEngravingPosition(TarvBox* box, double position); // FALSE below 0
 bool TarvBox_FillNextBuffer(TarvBox* box, BytesIn buffer, bool blockDone);
 void TarvBox_SignalEndOfDownloads(TarvBox* box);
-bool TarvBox_AllBuffersPlotted(TarvBox* box); // TRUE for null
+// TRUE for null. `failed` is set when that can't be any more, as a rotation is missing on the drum.
+bool TarvBox_AllBuffersPlotted(TarvBox* box, bool* failed = nullptr);
 bool TarvBox_StartEngraving(TarvBox* box);
 bool TarvBox_PauseEngraving(TarvBox* box);
 bool TarvBox_ResumeEngraving(TarvBox* box);

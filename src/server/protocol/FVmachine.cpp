@@ -294,7 +294,7 @@ void FVmachine_SetSignal(FVmachine* machine, FVsignal signal, bool value) {
 }
 
 void FVmachine_SendSignals(FVmachine* machine) {
-    if (!machine || machine->signals.empty()) return;
+    if (!machine || !machine->client || machine->signals.empty()) return;
     const Owned<FVrequest> request = FVrequest_Create("setOutSignals", FVmachine_peerName);
     for (const auto& [signal, value] : machine->signals) {
         const auto number = static_cast<std::uint8_t>(signal);
