@@ -142,7 +142,7 @@ void SImage_NullAddChannels(SImage& image, std::int32_t count);
 void SImage_NullGetLUTproc(SImage& image, std::size_t& colours, std::size_t& channels, SImageLUT& lut);
 void SImage_NullSetLUTproc(SImage& image, std::size_t colours, std::size_t channels, const SImageLUT& lut);
 std::span<const std::byte> SImage_NullGetEmbeddedProfile(SImage& image);
-void SImage_GetOutputIntent(SImage& image, TextOut text); // of the profile, else of the tag
+void SImage_GetOutputIntent(SImage& image, TextOut text); // a tag, like the next
 void SImage_SetOutputIntent(SImage& image, std::string_view text);
 void SImage_NullPutTag(SImage& image, std::string_view name, BytesIn data);
 bool SImage_NullGetTag(SImage& image, std::string_view name, std::string& data);
@@ -215,9 +215,13 @@ struct SImage : SImageProcs {
     std::string creator;
 };
 
-// For the next image that is opened or created.
+// For the next image that is opened or created, and for the next that is created.
 void SImage_SetLineRes(double x, double y); // lines per cm
 void SImage_SetCreator(std::string_view text);
+
+// For opening and creating: a record that a driver can fill, and the creator that was set, once.
+Owned<SImage> SImage_NewRecord(std::string_view specialOptions); // they may begin with the resolution
+std::string SImage_TakeCreator();
 
 void SImage_SelectChannels(SImage* image, const ChannelSet& set);
 bool SImage_SequencePossible(const SImage* image, SImageScanOrder order);
