@@ -130,14 +130,18 @@ bool IsAbandoned(const TarvEngraving& job) {
     return TarvBoxServer_state->terminate && !FVmachine_IsConnected(job.machine);
 }
 
-// Both tasks have to be done, also after a cancel.
-void WaitForTasks(TarvEngraving& job, TarvTask* followUp, TarvTask* clean, bool focusReturns) {
+// Both tasks have to be done, also after a cancel. But no drive sets out for its return after an emergency.
+void WaitForTasks(TarvEngraving& job, TarvTask* followUp, TarvTask* clean, const TarvFollowUp& plan) {
     FVmachineStatus status;
+    const bool returns = plan.returnAdvance || plan.returnFocus;
     while (!TarvTask_Finished(followUp) || !TarvTask_Finished(clean)) {
+        if (returns && job.cancelMode == TarvCancelMode::Emergency &&
+            TarvTask_Status(followUp) == TarvTaskStatus::Created)
+            return;
         for (TarvTask* task : {followUp, clean}) TarvTask_Start(task, job.machine);
         TarvEngraving_WaitPass(job, status);
         if (IsAbandoned(job)) return;
-        if (!focusReturns && job.cancelMode == TarvCancelMode::None)
+        if (!plan.returnFocus && job.cancelMode == TarvCancelMode::None)
             TarvEngraving_ConsiderCrowning(job, status);
     }
 }
@@ -230,7 +234,7 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
 
     const TarvFollowUp plan = PlanReturn(*job, params, startPosition, engraved);
     const Owned<TarvTask> followUp = TarvTask_CreateFollowUpEngraving(job->ruz, plan);
-    WaitForTasks(*job, followUp, sequence.cleanTask, plan.returnFocus);
+    WaitForTasks(*job, followUp, sequence.cleanTask, plan);
 
     const bool successful =
         engraved && TarvTask_Status(followUp) == TarvTaskStatus::Successful &&
