@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <memory>
 
 Gravure::Gravure(std::int32_t version, bool grey, std::size_t width, std::int32_t lines) {
     const ErrorLevel level;
@@ -130,11 +131,12 @@ const Row directory("gravure: a file of 1,000,000 lines opened", "one read of it
     auto created = SQGF_Create("many.qgf", nullptr, params);
     SQGF_WriteNWhiteScans(created, many);
     SQGF_Close(created);
-    std::vector<char> bytes(4 * many);
     Compare([] { Keep(SQGF_Open("many.qgf", SQGFAccess::Read, SQGFOrder::FirstToLast)); },
             [&] {
+                constexpr std::size_t size = 4 * many;
+                const auto bytes = std::make_unique_for_overwrite<char[]>(size);
                 std::FILE* file = std::fopen("many.qgf", "rb");
-                Require(std::fread(bytes.data(), 1, bytes.size(), file) == bytes.size(), "cannot read");
+                Require(std::fread(bytes.get(), 1, size, file) == size, "cannot read");
                 std::fclose(file);
             });
 });

@@ -1,5 +1,7 @@
 #include "image/SCompress.h"
 
+#include "std/base/libbase/WideVectors.h"
+
 #include <algorithm>
 #include <limits>
 #include <string>
@@ -12,6 +14,26 @@ constexpr int targetTooSmall = -9999;
 // zlib counts in 32 bits.
 bool TooLong(BytesIn source, BytesOut target) {
     return std::max(source.size(), target.size()) > std::numeric_limits<uInt>::max();
+}
+
+// What zlib writes behind the packed bytes. Its own loop takes as long as unpacking does; this one becomes
+// vector code.
+WIDE_VECTORS std::uint32_t Checksum(const std::uint8_t* bytes, std::size_t count) {
+    constexpr std::uint32_t prime = 65521, longest = 5552; // bytes whose sums fit into 32 bits
+    std::uint32_t sum = 1, sumOfSums = 0;
+    while (count > 0) {
+        const auto part = static_cast<std::uint32_t>(std::min<std::size_t>(count, longest));
+        std::uint32_t partSum = 0, weighted = 0;
+        for (std::uint32_t i = 0; i < part; ++i) {
+            partSum += bytes[i];
+            weighted += (part - i) * bytes[i];
+        }
+        sumOfSums = (sumOfSums + part * sum + weighted % prime) % prime;
+        sum = (sum + partSum) % prime;
+        bytes += part;
+        count -= part;
+    }
+    return sumOfSums << 16 | sum;
 }
 
 } // namespace
@@ -46,6 +68,7 @@ Owned<SCompressEngine> SCompress_CreateZLib(SCompressDirection direction) {
     engine->result = direction == SCompressDirection::Compress ? deflateInit(&engine->stream, engine->level)
                                                                : inflateInit(&engine->stream);
     engine->ready = engine->result == Z_OK;
+    if (engine->ready && direction == SCompressDirection::Decompress) inflateValidate(&engine->stream, 0);
     return engine;
 }
 
@@ -95,7 +118,14 @@ bool SCompress_Decompress(SCompressEngine* engine, BytesIn source, BytesOut targ
     engine->connect(source, target);
     engine->result = inflate(&engine->stream, Z_SYNC_FLUSH);
     if (engine->result < 0) return false;
-    written = target.size() - engine->stream.avail_out;
+    const std::size_t size = target.size() - engine->stream.avail_out;
+    if (engine->result == Z_STREAM_END &&
+        LoadNumber<std::uint32_t>(engine->stream.next_in - 4, ByteOrder::BigEndian) !=
+            Checksum(reinterpret_cast<const std::uint8_t*>(target.data()), size)) {
+        engine->result = Z_DATA_ERROR;
+        return false;
+    }
+    written = size;
     return true;
 }
 

@@ -71,4 +71,8 @@ TEST(SCompress, SaysWhatFitsAndWhatFails) {
     std::vector<std::uint8_t> back(500);
     ASSERT_TRUE(SCompress_Decompress(decompressor, BytesIn(packed.data(), size / 2), back, written));
     EXPECT_LT(written, 500u);
+
+    packed[size / 2] ^= 1; // noise is stored as it is, so that only the checksum tells
+    EXPECT_FALSE(SCompress_Decompress(decompressor, BytesIn(packed.data(), size), back, written));
+    EXPECT_EQ(ErrorOf(decompressor), "libz: data error");
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -11,6 +12,15 @@ void AddRun(SQGFWindow& window, std::size_t count, std::uint8_t value) {
     window.position += count;
     const std::size_t to = std::min(window.position, window.first + window.pixels.size());
     if (from < to) std::memset(&window.pixels[from - window.first], value, to - from);
+}
+
+using Sixteen [[gnu::vector_size(16)]] = std::uint8_t;
+
+// Moved up by so many places; zeros come in front.
+template <int places> Sixteen Behind(Sixteen bytes) {
+    return [bytes]<int... i>(std::integer_sequence<int, i...>) {
+        return __builtin_shufflevector(Sixteen{}, bytes, (16 - places + i)...);
+    }(std::make_integer_sequence<int, 16>());
 }
 
 void CountRun(SQGFStatistics* statistics, std::size_t length) {
@@ -48,22 +58,24 @@ void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding
 }
 
 // Each byte is the step from a pixel down to the next one, so a pixel is 255 less the sum of all steps up to
-// it. Eight are summed at a time, in pairs of bytes in lanes of 16 bits: no sum runs over into the next lane.
+// it.
 void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window) {
-    constexpr std::uint64_t ones = 0x0001000100010001, bytes = 0x00FF00FF00FF00FF;
     const std::size_t before = std::min(window.first, coded.size());
     const std::size_t count = std::min(window.pixels.size(), coded.size() - before);
-    std::uint64_t sum = std::accumulate(coded.begin(), coded.begin() + before, std::uint64_t{0});
+    auto sum = std::accumulate(coded.begin(), coded.begin() + before, std::uint8_t{0});
     const std::uint8_t* steps = coded.data() + before;
     std::uint8_t* pixels = window.pixels.data();
     std::size_t i = 0;
-    for (; i + 8 <= count; i += 8) {
-        const auto eight = LoadNumber<std::uint64_t>(steps + i, ByteOrder::LittleEndian);
-        const std::uint64_t second = eight >> 8 & bytes;
-        const std::uint64_t sums = ((eight & bytes) + second) * ones; // up to the second byte of each pair
-        const std::uint64_t all = sums + (sum & 255) * ones;
-        StoreNumber(pixels + i, ~(((all - second) & bytes) | (all & bytes) << 8), ByteOrder::LittleEndian);
-        sum += sums >> 48;
+    for (; i + sizeof(Sixteen) <= count; i += sizeof(Sixteen)) {
+        Sixteen sums;
+        std::memcpy(&sums, steps + i, sizeof sums);
+        sums += Behind<1>(sums); // each of 2 steps, then of 4, 8 and 16
+        sums += Behind<2>(sums);
+        sums += Behind<4>(sums);
+        sums += Behind<8>(sums);
+        const Sixteen result = 255 - (sums + sum);
+        std::memcpy(pixels + i, &result, sizeof result);
+        sum += sums[15];
     }
     for (; i < count; ++i) {
         sum += steps[i];

@@ -1,5 +1,7 @@
 #include "server/qgf/SQGFHandle.h"
 
+#include "std/base/libbase/WideVectors.h"
+
 #include <algorithm>
 #include <bit>
 #include <limits>
@@ -102,15 +104,22 @@ void WalkHeader(Codec& codec, Params& params, Offsets& offsets) {
     }
 }
 
-template <class Offset> bool ReadOffsets(BFileIO file, std::vector<std::int64_t>& lineDir) {
-    std::vector<std::byte> block(std::min(blockSize, lineDir.size() * sizeof(Offset)));
-    for (std::size_t line = 0; line < lineDir.size();) {
-        const std::size_t count = std::min(block.size() / sizeof(Offset), lineDir.size() - line);
+template <class Offset>
+WIDE_VECTORS void Decode(const std::byte* stored, std::int64_t* offsets, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i)
+        offsets[i] = LoadNumber<Offset>(&stored[i * sizeof(Offset)], ByteOrder::BigEndian);
+}
+
+template <class Offset>
+bool ReadOffsets(BFileIO file, std::vector<std::int64_t>& lineDir, std::size_t lines) {
+    std::vector<std::byte> block(std::min(blockSize, lines * sizeof(Offset)));
+    lineDir.reserve(lines);
+    for (std::size_t line = 0, count = 0; line < lines; line += count) {
+        count = std::min(block.size() / sizeof(Offset), lines - line);
         BFileIO_Read(file, block.data(), count * sizeof(Offset));
         if (BFileIO_bytesTransferred != count * sizeof(Offset)) return false;
-        for (std::size_t i = 0; i < count; ++i)
-            lineDir[line + i] = LoadNumber<Offset>(&block[i * sizeof(Offset)], ByteOrder::BigEndian);
-        line += count;
+        lineDir.resize(line + count);
+        Decode<Offset>(block.data(), &lineDir[line], count);
     }
     return true;
 }
@@ -193,9 +202,9 @@ bool SQGF_ReadLineDir(SQGF& qgf) {
     if (qgf.offsets.lineDir < SQGF_headerSize || qgf.offsets.lineDir > end - size) return false;
     BFileIO_Seek64(qgf.file, qgf.offsets.lineDir, SeekOrigin::Start);
     try {
-        qgf.lineDir.resize(static_cast<std::size_t>(qgf.params.lines));
-        return wide ? ReadOffsets<std::int64_t>(qgf.file, qgf.lineDir)
-                    : ReadOffsets<std::int32_t>(qgf.file, qgf.lineDir);
+        const auto lines = static_cast<std::size_t>(qgf.params.lines);
+        return wide ? ReadOffsets<std::int64_t>(qgf.file, qgf.lineDir, lines)
+                    : ReadOffsets<std::int32_t>(qgf.file, qgf.lineDir, lines);
     } catch (const std::bad_alloc&) {
         return false;
     }
