@@ -30,7 +30,7 @@ const Row board("board: a buffer of 1 MB filled", "memcpy", 1.5, [] {
     TarvBox_StartEngraving(box);
 
     // As many as the board has, so that both write to memory and not to a cache.
-    constexpr std::size_t buffers = 128;
+    const std::size_t buffers = TarvBox_GetTotalBuffers(box);
     std::vector<std::uint8_t> ring(bufferSize * buffers, 1);
     std::size_t next = 0;
     const auto fill = [&] { Require(TarvBox_FillNextBuffer(box, Buffer(), false), "the board is full"); };

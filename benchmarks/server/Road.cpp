@@ -35,7 +35,7 @@ Owned<InputStream> Connect(std::int32_t, void* peer, Owned<FVmessage>&) {
         Socket_Connect("127.0.0.1", static_cast<Peer*>(peer)->port(), 64 << 10));
 }
 
-const Row road("server: a rotation from the connection to the board", "inflate, interleave", 1.3, [] {
+const Row road("server: a rotation from the connection to the board", "inflate, expand, interleave", 1.3, [] {
     const ErrorLevel level;
     constexpr std::int32_t endless = 10'000'000;
     const Owned<TarvBox> box = OpenEmulatedBoard();
@@ -60,25 +60,26 @@ const Row road("server: a rotation from the connection to the board", "inflate, 
     TarvBox_StartEngraving(box);
 
     std::int32_t tracks = 0, repeats = 0;
-    std::size_t next = 0;
+    std::size_t line = 0, rotation = 0;
     Inflating inflating;
-    std::vector<std::uint8_t> coded(2 * rotationPixels), line(rotationPixels),
-        buffer(rotationBeams * rotationPixels);
-    Compare(
-        [&] {
-            while (TarvBox_GetFreeBuffers(box) == 0) {
-            }
-            Require(TarvEngraveArea_FillTarvBoxBuffer(box, area, ring, tracks, repeats, message),
-                    "cannot fill the board's buffer");
-        },
-        [&] {
-            for (std::size_t beam = 0; beam < rotationBeams; ++beam) {
-                const std::size_t size = inflating(gravure.records[next++ % gravure.records.size()], coded);
-                SQGFWindow window{line};
-                SQGF_BufferToScanRLC({coded.data(), size}, SQGFCoding::Bilevel, window);
-                Composer(line.data(), &buffer[beam], rotationPixels, rotationBeams);
-            }
-        });
+    std::vector<std::uint8_t> coded(2 * rotationPixels), lines(rotationBeams * rotationPixels);
+    const std::size_t buffers = TarvBox_GetTotalBuffers(box);
+    std::vector<std::uint8_t> memory(buffers * lines.size(), 1); // like the board's
+    const auto fill = [&] {
+        while (TarvBox_GetFreeBuffers(box) == 0) {
+        }
+        Require(TarvEngraveArea_FillTarvBoxBuffer(box, area, ring, tracks, repeats, message),
+                "cannot fill the board's buffer");
+    };
+    for (std::size_t i = 0; i < 2 * buffers; ++i) fill(); // the board's memory is there then
+    Compare(fill, [&] {
+        for (std::size_t beam = 0; beam < rotationBeams; ++beam) {
+            const std::size_t size = inflating(gravure.records[line++ % gravure.records.size()], coded);
+            SQGFWindow window{std::span(lines).subspan(beam * rotationPixels, rotationPixels)};
+            SQGF_BufferToScanRLC({coded.data(), size}, SQGFCoding::Bilevel, window);
+        }
+        ComposeEight(lines.data(), &memory[rotation++ % buffers * lines.size()], rotationPixels);
+    });
 });
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
+#include "std/base/libbase/Memory.h"
 #include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
@@ -16,6 +17,7 @@
 namespace {
 
 constexpr std::size_t slots = TarvNumBeams; // bytes of a pixel
+static_assert(slots == 8);
 
 // Where the line goes that is read as n-th of a rotation.
 struct Track {
@@ -204,13 +206,6 @@ WIDE_VECTORS void Compensate(const Compensation& levels, std::uint8_t* __restric
     }
 }
 
-WIDE_VECTORS void Interleave(const std::uint8_t* lines, std::size_t pixels, std::uint8_t* __restrict buffer) {
-    for (std::size_t i = 0; i < pixels; ++i) {
-#pragma GCC unroll 8 // makes it vector code
-        for (std::size_t slot = 0; slot < slots; ++slot) buffer[i * slots + slot] = lines[slot * pixels + i];
-    }
-}
-
 } // namespace
 
 void Free(TarvBuffer* ring) noexcept {
@@ -277,6 +272,6 @@ void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring) {
 bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone) {
     if (!ring) return false;
     ring->handedOver = true;
-    Interleave(ring->rotations[ring->front].data(), ring->pixels, ring->buffer.data());
+    ComposeEight(ring->rotations[ring->front].data(), ring->buffer.data(), ring->pixels);
     return TarvBox_FillNextBuffer(box, ring->buffer, blockDone);
 }

@@ -10,6 +10,8 @@
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
 #include "server/qgf/SQGF.h"
+#include "std/base/libbase/Memory.h"
+#include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
 #include <cmath>
@@ -226,6 +228,11 @@ bool ReadShearedLine(TarvQGF& qgf, SScan* scan, Owned<FVmessage>& message) {
     return true;
 }
 
+WIDE_VECTORS void ConvertBilevel(std::uint8_t* pixels, std::size_t count, std::uint8_t black,
+                                 std::uint8_t white) {
+    for (std::size_t i = 0; i < count; ++i) pixels[i] = pixels[i] ? white : black;
+}
+
 // To what the beam's laser gets, and all around the cylinder.
 void Convert(const TarvQGF& qgf, std::size_t beam, const SScan& scan) {
     std::uint8_t* pixels = scan.channels[0];
@@ -235,8 +242,9 @@ void Convert(const TarvQGF& qgf, std::size_t beam, const SScan& scan) {
         const std::uint8_t value = levels.set ? levels.table[pixels[0]] : pixels[0] ^ (qgf.inverse ? 255 : 0);
         std::memset(pixels, value, width);
     } else if (!levels.set) {
-        if (qgf.inverse)
-            for (std::size_t i = 0; i < width; ++i) pixels[i] = static_cast<std::uint8_t>(~pixels[i]);
+        if (qgf.inverse) Invert(pixels, width);
+    } else if (TarvQGF_IsBilevel(&qgf)) {
+        ConvertBilevel(pixels, width, levels.table[0], levels.table[255]);
     } else if (!levels.neutral) {
         for (std::size_t i = 0; i < width; ++i) pixels[i] = levels.table[pixels[i]];
     }

@@ -5,6 +5,11 @@
 #include <numeric>
 #include <utility>
 
+void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count) {
+    value = byte < 128 ? 0 : 255;
+    count = byte % 128 + std::size_t{1};
+}
+
 namespace {
 
 void AddRun(SQGFWindow& window, std::size_t count, std::uint8_t value) {
@@ -36,12 +41,24 @@ std::size_t RunAt(std::span<const std::uint8_t> line, std::size_t x) {
     return end - x;
 }
 
-} // namespace
-
-void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count) {
-    value = byte < 128 ? 0 : 255;
-    count = byte % 128 + std::size_t{1};
+// The runs of a bilevel line, as long as there is room for the longest one: each is written that long, and
+// the next one writes over the rest. That takes half the time of writing each run's own length.
+std::size_t ExpandWithRoom(std::span<const std::uint8_t> coded, std::span<std::uint8_t> pixels,
+                           std::size_t& position) {
+    constexpr std::size_t longest = 128;
+    std::size_t run = 0, at = position;
+    for (; run < coded.size() && at + longest <= pixels.size(); ++run) {
+        std::uint8_t value;
+        std::size_t count;
+        SQGF_DecodeByte(coded[run], value, count);
+        std::memset(&pixels[at], value, longest);
+        at += count;
+    }
+    position = at;
+    return run;
 }
+
+} // namespace
 
 void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window) {
     if (coding == SQGFCoding::Greyscale) {
@@ -49,9 +66,10 @@ void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding
             AddRun(window, coded[i], static_cast<std::uint8_t>(255 - coded[i + 1]));
         return;
     }
+    std::uint8_t value;
+    std::size_t count;
+    if (window.first == 0) coded = coded.subspan(ExpandWithRoom(coded, window.pixels, window.position));
     for (std::size_t i = 0; i < coded.size() && !window.full(); ++i) {
-        std::uint8_t value;
-        std::size_t count;
         SQGF_DecodeByte(coded[i], value, count);
         AddRun(window, count, value);
     }

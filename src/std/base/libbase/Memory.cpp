@@ -28,6 +28,13 @@ template <std::size_t step> WIDE_VECTORS void Gather(const char* track, char* li
     for (std::size_t i = 0; i < count; ++i) line[i] = track[i * step];
 }
 
+WIDE_VECTORS void InterleaveEight(const char* lines, char* __restrict buffer, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+#pragma GCC unroll 8 // makes it vector code
+        for (std::size_t track = 0; track < 8; ++track) buffer[i * 8 + track] = lines[track * count + i];
+    }
+}
+
 WIDE_VECTORS void MirrorApart(const char* __restrict source, char* __restrict target, std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) target[i] = source[count - 1 - i];
 }
@@ -86,6 +93,10 @@ void Decompose(const void* track, void* line, std::size_t count, std::size_t k) 
     if (k == 8) return Gather<8>(from, to, count);
     if (k == 4) return Gather<4>(from, to, count);
     for (std::size_t i = 0; i < count; ++i) to[i] = from[i * k];
+}
+
+void ComposeEight(const void* lines, void* buffer, std::size_t count) {
+    InterleaveEight(static_cast<const char*>(lines), static_cast<char*>(buffer), count);
 }
 
 void Mirror(const void* source, void* target, std::size_t count) {
