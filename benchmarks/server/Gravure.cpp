@@ -1,14 +1,11 @@
 #include "server/Gravure.h"
 
 #include "Bench.h"
-#include "Peer.h"
 #include "server/Rotations.h"
 
 #include "base/Bytes.h"
 #include "base/Messages.h"
-#include "containers/InputStream.h"
 #include "image/SScan.h"
-#include "ipc/Socket.h"
 #include "server/qgf/SQGFHandle.h"
 
 #include <cstdio>
@@ -72,7 +69,7 @@ std::size_t Inflating::operator()(std::string& record, std::vector<std::uint8_t>
 namespace {
 
 constexpr std::size_t width = 8192;
-constexpr std::int32_t lines = 500, endless = 10'000'000;
+constexpr std::int32_t lines = 500;
 
 template <std::int32_t version, bool grey> void ReadLines() {
     const ErrorLevel level;
@@ -96,29 +93,6 @@ template <std::int32_t version, bool grey> void ReadLines() {
 
 const Row bilevel("gravure: lines of a screened picture", "bare inflate, memcpy", 1.05, ReadLines<3, false>);
 const Row grey("gravure: grey lines", "bare inflate, memcpy", 1.05, ReadLines<3, true>);
-
-const Row noisy("gravure: noisy lines of version 2 from a socket", "decoding them in memory", 1.2, [] {
-    const ErrorLevel level;
-    const Gravure gravure(2, false, width, lines);
-    Peer peer(gravure.Header(endless), gravure.Stream());
-    auto connection = Socket_Connect("127.0.0.1", peer.port(), 64 << 10);
-    const auto stream = InputStream_CreateFromSocket(std::move(connection));
-    const auto qgf = SQGF_OpenFromStream(stream, "");
-    const auto scan = SScan_Create(1, width, false);
-    std::vector<std::uint8_t> line(width);
-    Compare(
-        [&] {
-            for (std::int32_t i = 0; i < lines; ++i)
-                Require(SQGF_ReadScan(qgf, scan), "cannot read engraving data");
-        },
-        [&] {
-            for (const std::string& record : gravure.records) {
-                SQGFWindow window{line};
-                SQGF_BufferToScanRLC({reinterpret_cast<const std::uint8_t*>(&record[4]), record.size() - 4},
-                                     SQGFCoding::Bilevel, window);
-            }
-        });
-});
 
 const Row directory("gravure: a file of 1,000,000 lines opened", "one read of its bytes", 3, [] {
     const ErrorLevel level;

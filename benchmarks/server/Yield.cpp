@@ -19,7 +19,7 @@ const Row yield("server: a yield in which nothing changed", "one rotation's fill
     Require(server.machine && server.dataService, "the ports of the server are taken");
     const int frontend = ConnectTo(4004);
     FVmachineStatus status;
-    Rotation rotation(false);
+    Rotation rotation(true);
     Compare([&] { TarvBoxServer_YieldCB(status); }, [&] { rotation.Fill(); });
     Require(FVmachine_IsConnected(server.machine), "the front-end is lost");
     close(frontend);

@@ -375,6 +375,8 @@ void Free(SocketConnection* connection) noexcept {
 }
 
 Owned<SocketConnection> Socket_AcceptConn(SocketService& service) {
+    pollfd caller{service.descriptor, POLLIN, 0};
+    if (poll(&caller, 1, 0) == 0) return nullptr; // much cheaper than to accept nobody
     sockaddr_in peer{};
     socklen_t size = sizeof peer;
     const int descriptor =

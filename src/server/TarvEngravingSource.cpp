@@ -28,7 +28,6 @@ constexpr std::int32_t passTime = 10; // ms
 // job has been cancelled or the sender has gone.
 bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
     TarvEngraving& job = *static_cast<TarvEngraving*>(context);
-    FVmachineStatus status;
     while (millisecondsLeft >= 0) {
         const std::int32_t pass = std::min(millisecondsLeft, passTime);
         std::int32_t left = pass;
@@ -36,6 +35,7 @@ bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsL
         millisecondsLeft -= pass - std::max(left, 0);
         if (arrived) return true;
         if (millisecondsLeft == 0 || Socket_GetConnStatus(job.connection) != SocketStatus::Open) break;
+        FVmachineStatus status;
         job.yield(status);
         if (job.cancelMode != TarvCancelMode::None) break;
         if (job.fill.started && !TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box))) break;
