@@ -2,6 +2,7 @@
 
 #include "base/Messages.h"
 #include "image/SScan.h"
+#include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,22 +19,28 @@ constexpr std::uint32_t wholePixel = 8; // weights of averages are eighths, thos
 
 enum class Kind : std::uint8_t { Pick, Average, Interpolate };
 
-// How a target pixel, or row, is made. The last source pixel that it needs completes it.
+// How the target's pixels, or rows, are made of the source's. The last source pixel that one needs completes
+// it.
 //
 // An average takes the rest of the source pixel that completed its neighbour, all of those between and its
 // share of its own last one. An interpolation takes the source pixel and the one before.
-struct Step {
-    std::uint32_t source = 0;
-    std::uint16_t before = 0;
-    std::uint16_t own = 0;
-};
-
 struct Axis {
     Kind kind = Kind::Pick;
     std::size_t source = 0;
     std::size_t target = 0;
-    std::vector<Step> steps{};
-    std::uint32_t inverse = 0; // of the weights of an average
+
+    // For each pixel of the target.
+    std::vector<std::uint32_t> last{};
+    std::vector<std::uint16_t> before{};
+    std::vector<std::uint16_t> own{};
+    std::uint32_t inverse = 0; // of an average's weights
+
+    void add(std::size_t pixel, std::uint32_t weightBefore, std::uint32_t weight) {
+        last.push_back(static_cast<std::uint32_t>(pixel));
+        if (kind == Kind::Pick) return;
+        before.push_back(static_cast<std::uint16_t>(weightBefore));
+        own.push_back(static_cast<std::uint16_t>(weight));
+    }
 };
 
 bool Fail(ScalQImgError code) {
@@ -57,12 +64,11 @@ void MakeSmaller(Axis& axis) {
     for (std::size_t s = 0; s < axis.source; ++s) {
         const double end = static_cast<double>(s + 1) / factor;
         const auto completed = static_cast<std::size_t>(end + 0.000001);
-        if (axis.steps.size() == completed) {
+        if (axis.last.size() == completed) {
             taken += wholePixel;
             continue;
         }
-        axis.steps.push_back({static_cast<std::uint32_t>(s), static_cast<std::uint16_t>(rest),
-                              static_cast<std::uint16_t>(weights - taken)});
+        axis.add(s, rest, weights - taken);
         taken = rest = static_cast<std::uint32_t>((end - static_cast<double>(completed)) * wholePixel);
     }
     if (axis.kind == Kind::Average) axis.inverse = InverseOf(weights);
@@ -70,27 +76,23 @@ void MakeSmaller(Axis& axis) {
 
 void PickForMore(Axis& axis) {
     const double factor = static_cast<double>(axis.source) / static_cast<double>(axis.target);
-    std::uint32_t s = 0;
+    std::size_t s = 0;
     for (std::size_t t = 0; t < axis.target; ++t) {
-        axis.steps.push_back({s});
+        axis.add(s, 0, 0);
         const auto next = static_cast<std::size_t>(static_cast<double>(t + 1) * factor + 0.00001);
         if (next > s && s + 1 < axis.source) ++s;
     }
 }
 
 void Interpolate(Axis& axis) {
-    if (axis.source == 1) {
-        axis.steps.assign(axis.target, {0, 0, 128});
-        return;
-    }
     const double distance = static_cast<double>(axis.source - 1) / static_cast<double>(axis.target - 1);
-    std::uint32_t right = 1;
+    std::size_t right = axis.source > 1 ? 1 : 0;
     for (std::size_t t = 0; t < axis.target; ++t) {
         const double place = (static_cast<double>(t) + 0.00001) * distance;
-        if (place > right && right + 1 < axis.source) ++right;
-        const double share = std::clamp(1 - (place - (right - 1)), 0.0, 1.0);
-        const auto before = static_cast<std::uint16_t>(share * 128);
-        axis.steps.push_back({right, before, static_cast<std::uint16_t>(128 - before)});
+        if (place > static_cast<double>(right) && right + 1 < axis.source) ++right;
+        const double share = std::clamp(1 - (place - (static_cast<double>(right) - 1)), 0.0, 1.0);
+        const auto before = static_cast<std::uint32_t>(share * 128);
+        axis.add(right, before, 128 - before);
     }
 }
 
@@ -101,7 +103,7 @@ bool Prepare(Axis& axis, bool smooth) {
         return Fail(ScalQImgError::WrongFactor);
     }
     if (smooth && axis.source != axis.target) axis.kind = smaller ? Kind::Average : Kind::Interpolate;
-    axis.steps.reserve(axis.target);
+    axis.last.reserve(axis.target);
     if (smaller) {
         MakeSmaller(axis);
     } else if (axis.kind == Kind::Interpolate) {
@@ -112,32 +114,69 @@ bool Prepare(Axis& axis, bool smooth) {
     return true;
 }
 
-void ScaleRow(const Axis& axis, const std::uint8_t* source, std::uint8_t* target) {
-    const Step* steps = axis.steps.data();
-    const std::size_t count = axis.target;
-    if (axis.source == count) {
-        std::memcpy(target, source, count);
-    } else if (axis.source == 1) {
-        std::memset(target, *source, count);
-    } else if (axis.kind == Kind::Pick) {
-        for (std::size_t t = 0; t < count; ++t) target[t] = source[steps[t].source];
-    } else if (axis.kind == Kind::Interpolate) {
-        for (std::size_t t = 0; t < count; ++t) {
-            const std::uint8_t* right = source + steps[t].source;
-            target[t] =
-                static_cast<std::uint8_t>((right[-1] * steps[t].before + right[0] * steps[t].own) >> 7);
-        }
-    } else {
-        std::size_t s = 0;
-        std::uint32_t rest = 0;
-        for (std::size_t t = 0; t < count; ++t) {
-            std::uint32_t whole = 0;
-            for (; s < steps[t].source; ++s) whole += source[s];
-            const std::uint32_t last = source[s++];
-            target[t] = Divide(rest + whole * wholePixel + last * steps[t].own, axis.inverse);
-            rest = t + 1 < count ? last * steps[t + 1].before : 0;
-        }
+void PickPixels(const Axis& axis, const std::uint8_t* source, std::uint8_t* __restrict target) {
+    const std::uint32_t* last = axis.last.data();
+    for (std::size_t t = 0; t < axis.target; ++t) target[t] = source[last[t]];
+}
+
+void BlendPixels(const Axis& axis, const std::uint8_t* source, std::uint8_t* __restrict target) {
+    const std::uint32_t* last = axis.last.data();
+    const std::uint16_t* before = axis.before.data();
+    for (std::size_t t = 0; t < axis.target; ++t) {
+        const int left = source[last[t] - 1], right = source[last[t]];
+        target[t] = static_cast<std::uint8_t>((right * 128 + (left - right) * before[t]) >> 7);
     }
+}
+
+void AveragePixels(const Axis& axis, const std::uint8_t* source, std::uint8_t* __restrict target) {
+    const std::uint32_t* last = axis.last.data();
+    std::size_t s = 0;
+    std::uint32_t completing = 0;
+    for (std::size_t t = 0; t < axis.target; ++t) {
+        std::uint32_t whole = 0;
+        for (; s < last[t]; ++s) whole += source[s];
+        const std::uint32_t rest = completing * axis.before[t];
+        completing = source[s++];
+        target[t] = Divide(rest + whole * wholePixel + completing * axis.own[t], axis.inverse);
+    }
+}
+
+void ScaleRow(const Axis& axis, const std::uint8_t* source, std::uint8_t* target) {
+    if (axis.source == axis.target) {
+        std::memcpy(target, source, axis.target);
+    } else if (axis.source == 1) {
+        std::memset(target, *source, axis.target);
+    } else if (axis.kind == Kind::Pick) {
+        PickPixels(axis, source, target);
+    } else if (axis.kind == Kind::Interpolate) {
+        BlendPixels(axis, source, target);
+    } else {
+        AveragePixels(axis, source, target);
+    }
+}
+
+// Whole rows, with one weight for each.
+WIDE_VECTORS void BlendRows(const std::uint8_t* older, const std::uint8_t* newest,
+                            std::uint8_t* __restrict target, std::size_t count, std::uint16_t before,
+                            std::uint16_t own) {
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto sum = static_cast<std::uint16_t>(older[i] * before + newest[i] * own);
+        target[i] = static_cast<std::uint8_t>(sum >> 7);
+    }
+}
+WIDE_VECTORS void AverageRows(const std::uint16_t* sums, const std::uint8_t* newest,
+                              std::uint8_t* __restrict target, std::size_t count, std::uint16_t own,
+                              std::uint32_t inverse) {
+    for (std::size_t i = 0; i < count; ++i)
+        target[i] = Divide(static_cast<std::uint16_t>(sums[i] + newest[i] * own), inverse);
+}
+WIDE_VECTORS void AddRow(std::uint16_t* __restrict sums, const std::uint8_t* row, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i)
+        sums[i] = static_cast<std::uint16_t>(sums[i] + row[i] * wholePixel);
+}
+WIDE_VECTORS void BeginSums(std::uint16_t* __restrict sums, const std::uint8_t* row, std::size_t count,
+                            std::uint16_t weight) {
+    for (std::size_t i = 0; i < count; ++i) sums[i] = static_cast<std::uint16_t>(row[i] * weight);
 }
 
 } // namespace
@@ -158,7 +197,7 @@ struct ScalQImg {
     std::size_t made = 0;              // target rows that were taken
     bool ready = false;
 
-    bool completes(std::size_t row) const { return made < y.target && y.steps[made].source == row; }
+    bool completes(std::size_t row) const { return made < y.target && y.last[made] == row; }
 };
 
 namespace {
@@ -170,7 +209,7 @@ void ScaleRuns(ScalQImg& stage, const SScan& scan) {
     std::size_t run = 0, end = lengths[0];
     stage.runCount = 0;
     for (std::size_t t = 0; t < width; ++t) {
-        while (stage.x.steps[t].source >= end && run + 1 < scan.entries) end += lengths[++run];
+        while (stage.x.last[t] >= end && run + 1 < scan.entries) end += lengths[++run];
         bool same = stage.runCount > 0 && stage.runs[stage.runCount - 1] < 255;
         for (std::size_t c = 0; same && c < stage.channels; ++c)
             same = stage.newest[c * width + stage.runCount - 1] == scan.channels[c][run];
@@ -198,26 +237,16 @@ bool Accepts(const ScalQImg& stage, const SScan& scan) {
 }
 
 void MakeRow(ScalQImg& stage, std::size_t channel, std::uint8_t* target, std::size_t count) {
-    const std::uint8_t* newest = &stage.newest[channel * stage.x.target];
-    const Step& step = stage.y.steps[stage.made];
-    const std::uint32_t before = step.before, own = step.own;
-    if (stage.y.kind == Kind::Pick) {
-        std::memcpy(target, newest, count);
-    } else if (stage.y.kind == Kind::Interpolate) {
-        const std::uint8_t* older = &stage.older[channel * stage.x.target];
-        for (std::size_t i = 0; i < count; ++i)
-            target[i] = static_cast<std::uint8_t>((older[i] * before + newest[i] * own) >> 7);
+    const Axis& y = stage.y;
+    const std::size_t at = channel * stage.x.target;
+    if (y.kind == Kind::Pick) {
+        std::memcpy(target, &stage.newest[at], count);
+    } else if (y.kind == Kind::Interpolate) {
+        BlendRows(&stage.older[at], &stage.newest[at], target, count, y.before[stage.made],
+                  y.own[stage.made]);
     } else {
-        const std::uint16_t* sums = &stage.sums[channel * stage.x.target];
-        for (std::size_t i = 0; i < count; ++i)
-            target[i] = Divide(sums[i] + newest[i] * own, stage.y.inverse);
+        AverageRows(&stage.sums[at], &stage.newest[at], target, count, y.own[stage.made], y.inverse);
     }
-}
-
-// An average's sums begin with what the row that was completed leaves for the next one.
-void AddToSums(ScalQImg& stage, std::uint32_t weight, bool first) {
-    for (std::size_t i = 0; i < stage.sums.size(); ++i)
-        stage.sums[i] = static_cast<std::uint16_t>((first ? 0 : stage.sums[i]) + stage.newest[i] * weight);
 }
 
 } // namespace
@@ -279,7 +308,7 @@ void ScalQImg_PutScan(ScalQImg& stage, const SScan& scan) {
     for (std::size_t c = 0; c < stage.channels; ++c)
         ScaleRow(stage.x, scan.channels[c], &stage.newest[c * stage.x.target]);
     if (stage.y.kind == Kind::Average && !stage.ready && stage.made < stage.y.target)
-        AddToSums(stage, wholePixel, false);
+        AddRow(stage.sums.data(), stage.newest.data(), stage.sums.size());
 }
 
 bool ScalQImg_DataReady(const ScalQImg& stage) {
@@ -308,6 +337,6 @@ void ScalQImg_GetScan(ScalQImg& stage, SScan& scan) {
     // Also after a failure, as callers take rows until there is none.
     ++stage.made;
     if (stage.y.kind == Kind::Average && stage.made < stage.y.target)
-        AddToSums(stage, stage.y.steps[stage.made].before, true);
+        BeginSums(stage.sums.data(), stage.newest.data(), stage.sums.size(), stage.y.before[stage.made]);
     stage.ready = stage.completes(stage.put - 1);
 }
