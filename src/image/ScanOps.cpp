@@ -97,9 +97,11 @@ void ScanOps_SetNeededTmpBufferSize(std::size_t size) {
 }
 
 Owned<SScan> ScanOps_WhiteScan() {
+    ScanOps_Body();
     return SScan_Fork(whiteScan, {0});
 }
 Owned<SScan> ScanOps_BlackScan() {
+    ScanOps_Body();
     return SScan_Fork(blackScan, {0});
 }
 
