@@ -95,15 +95,13 @@ Reply StopEngraving(Parameters& parameters) {
     const bool emergency = parameters.Flag("emergency");
     if (server.engraving) {
         TarvEngraving_Cancel(server.engraving, emergency ? TarvCancelMode::Emergency : TarvCancelMode::Stop);
-        return nullptr;
-    }
-    const bool beamsWanted = emergency && server.directAccess;
-    if (beamsWanted) {
+        if (!emergency) return nullptr; // drives that are being calibrated for the job go on
+    } else if (emergency && server.directAccess) {
         TarvBoxServer_StopMachine();
         server.directAccess = false;
-    }
-    if (server.runningCalibrations.empty() && !beamsWanted)
+    } else if (server.runningCalibrations.empty()) {
         return Message(FVmessageCategory::Warning, 25, "There is no engraving to stop");
+    }
     if (server.runningCalibrations.has(FVdrive::Advance) && TarvBox_AxialReset(server.box))
         server.changedCalibrations.add(FVdrive::Advance);
     if (server.runningCalibrations.has(FVdrive::Focus) && TarvBox_FocusReset(server.box))

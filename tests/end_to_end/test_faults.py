@@ -8,8 +8,8 @@ from area_jobs import build, noise
 
 
 class Faults(unittest.TestCase):
-    def start_plant(self, fault=""):
-        self.plant = self.enterContext(Plant(environment={"EMULATED_BOARD_FAULTS": fault}))
+    def start_plant(self, fault="", **options):
+        self.plant = self.enterContext(Plant(environment={"EMULATED_BOARD_FAULTS": fault}, **options))
         self.front_end = self.plant.front_end
         self.requests = []
         self.front_end.listener = lambda name, parameters: self.requests.append((name, parameters))
@@ -25,6 +25,17 @@ class Faults(unittest.TestCase):
         self.assertFalse(self.plant.engrave(build(noise(20))))
         self.assertIn("followUpEngraving", self.requests)
         self.assertNotIn("prepareEngraving", self.requests)
+
+    def test_an_emergency_stop_while_a_drive_looks_for_its_origin(self):
+        self.start_plant(speed=10)
+
+        def calibrate(name, _):
+            if name == "prepareEngraving":
+                self.front_end.send("calibrate", toCalibrate="[FOCUS]")
+                self.front_end.send("stopEngraving", emergency=True)
+        self.front_end.listener = calibrate
+        self.assertFalse(self.plant.engrave(build(noise(20))))
+        self.plant.wait_for_message("Focus calibration failed")
 
     def test_the_last_rotation_is_refused(self):
         self.start_plant("refuse:0x305:21:0x9007")     # behind the one with which the head gets up to speed
