@@ -246,6 +246,16 @@ TEST_P(QIF, TellsTheWriterThatTheDiskIsFull) {
     SQIF_Close(file);
     EXPECT_EQ(SQIF_qifError, SQIFError::NoSpace);
 
+    // Room that was there at the first access stays reserved.
+    fs::remove("disk/a.qif");
+    file = SQIF_Create("disk/a.qif", 700, 700, 1);
+    SQIF_Map(*file);
+    std::ofstream("disk/rest") << std::string(1 << 20, 'x');
+    for (y = 0; y < 700; ++y) SQIF_PutScan(*file, 0, y, 0, Bytes(700, 7));
+    SQIF_Close(file);
+    EXPECT_EQ(SQIF_qifError, GetParam() ? SQIFError::None : SQIFError::NoSpace);
+    fs::remove("disk/rest");
+
     // A list of tags that has no room leaves the old one.
     fs::remove("disk/a.qif");
     file = SQIF_Create("disk/b.qif", 10, 10, 1);
