@@ -22,6 +22,7 @@ struct Entry {
     bool pushedBack = false; // the last character is delivered again
     bool keepTabs = false;
     char last = '\0';
+    std::uint8_t lost = ioNone; // the error of a write that didn't arrive whole
 };
 
 struct State {
@@ -49,13 +50,17 @@ void Raise(std::uint8_t code) {
     BFileIO_ioError = code; // looking up texts may have opened files
 }
 
+std::uint8_t CodeOf(int error) {
+    return error == EFBIG   ? std::uint8_t{bioTooLarge}
+           : error == EPIPE ? std::uint8_t{bioBrokenPipe}
+           : error == ESRCH ? std::uint8_t{ioNotFound}
+                            : FileIO_CodeOf(error);
+}
+
 void RaiseSystemError() {
     const int error = errno;
     Messages_SupplyAdditionalInfo(SPrintf_Format("unix error %d : %s", error, std::strerror(error)));
-    Raise(error == EFBIG   ? std::uint8_t{bioTooLarge}
-          : error == EPIPE ? std::uint8_t{bioBrokenPipe}
-          : error == ESRCH ? std::uint8_t{ioNotFound}
-                           : FileIO_CodeOf(error));
+    Raise(CodeOf(error));
 }
 
 // Clears the error variable; FALSE, with the error raised, for a null stream.
@@ -68,6 +73,12 @@ bool Usable(BFileIO file) {
 // What a standard stream call answered.
 void Check(bool succeeded) {
     if (!succeeded) RaiseSystemError();
+}
+
+// The same for those that see the written bytes off: the library forgets what it could not write before.
+void CheckWritten(bool succeeded, std::uint8_t lost) {
+    Check(succeeded);
+    if (succeeded) BFileIO_ioError = lost;
 }
 
 BFileIO Opened(std::FILE* stream) {
@@ -191,10 +202,10 @@ void BFileIO_Close(BFileIO& file) {
     const int descriptor = fileno(stream);
     const bool closed = std::fclose(stream) == 0;
     const int error = errno;
-    At(descriptor) = Entry{};
+    const std::uint8_t lost = std::exchange(At(descriptor), Entry{}).lost;
     FileIO_SetClose(descriptor); // fclose has closed the number, and somebody else may have it by now
     errno = error;
-    Check(closed);
+    CheckWritten(closed, lost);
 }
 
 BFileIO BFileIO_POpen(std::string_view command, FileAccessMode mode) {
@@ -210,10 +221,10 @@ bool BFileIO_PClose(BFileIO& file) {
     if (!Usable(file)) return true;
     std::FILE* stream = std::exchange(file, BFileIO{}).stream;
     const int descriptor = fileno(stream);
-    At(descriptor) = Entry{};
+    const std::uint8_t lost = std::exchange(At(descriptor), Entry{}).lost;
     FileIO_SetClose(descriptor);
     const bool flushed = std::fflush(stream) == 0;
-    return pclose(stream) != 0 || !flushed;
+    return pclose(stream) != 0 || !flushed || lost != ioNone;
 }
 
 void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
@@ -241,7 +252,9 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
 
 void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count) {
     BFileIO_bytesTransferred = 0;
-    if (Usable(file)) BFileIO_bytesTransferred = std::fwrite(buffer, 1, count, file.stream);
+    if (!Usable(file)) return;
+    BFileIO_bytesTransferred = std::fwrite(buffer, 1, count, file.stream);
+    if (BFileIO_bytesTransferred < count) At(fileno(file.stream)).lost = BFileIO_ioError = CodeOf(errno);
 }
 
 void BFileIO_ReadChar(BFileIO file, char& c) {
@@ -284,11 +297,13 @@ void BFileIO_WriteChar(BFileIO file, char c) {
 }
 
 void BFileIO_Flush(BFileIO file) {
-    if (Usable(file)) Check(std::fflush(file.stream) == 0);
+    if (Usable(file)) CheckWritten(std::fflush(file.stream) == 0, At(fileno(file.stream)).lost);
 }
 
 void BFileIO_Sync(BFileIO file) {
-    if (Usable(file)) Check(std::fflush(file.stream) == 0 && fsync(fileno(file.stream)) == 0);
+    if (!Usable(file)) return;
+    const int descriptor = fileno(file.stream);
+    CheckWritten(std::fflush(file.stream) == 0 && fsync(descriptor) == 0, At(descriptor).lost);
 }
 
 void BFileIO_Truncate(BFileIO file, double length) {

@@ -37,7 +37,7 @@ BFileIO BFileIO_CreateLargeFile(std::string_view name, FileAccessMode mode);
 BFileIO BFileIO_FileDescOpen(int descriptor, FileAccessMode mode);
 BFileIO BFileIO_Dup(BFileIO file);
 void BFileIO_Pipe(BFileIO& readEnd, BFileIO& writeEnd);
-void BFileIO_Close(BFileIO& file); // accepts null; a failed close is a failed write
+void BFileIO_Close(BFileIO& file); // accepts null
 
 // Shell commands: Read takes their output, Write gives them input. PClose tells whether they failed.
 BFileIO BFileIO_POpen(std::string_view command, FileAccessMode mode);
@@ -63,8 +63,11 @@ private:
     BFileIO file_;
 };
 
-void BFileIO_Read(BFileIO file, void* buffer, std::size_t count);        // fewer bytes: ioEndOfFile
-void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count); // compare the bytes transferred
+void BFileIO_Read(BFileIO file, void* buffer, std::size_t count); // fewer bytes: ioEndOfFile
+
+// Bytes that can't be written are noted in BFileIO_ioError, not raised; so they are by each later flush, sync
+// and the close. Only when these leave no error has everything arrived.
+void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count);
 
 // The text rules of FileIO_ReadChar, but at the end of the file c stays as it is.
 void BFileIO_ReadChar(BFileIO file, char& c);

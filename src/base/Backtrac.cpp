@@ -81,7 +81,7 @@ std::string report(std::string_view signal) {
     line("\n\n***program version: ", Version_GetVersionString());
     line("\n***program architecture: ", Version_GetVersionInfo().architecture);
     line("");
-    if (!signal.empty()) line("***program got signal: ", signal);
+    if (!signal.empty()) line("***program got signal: ", std::string(signal) + "\n");
     line("***Backtrace looks as follows:");
     text += callStack();
     line("***additional information follows:");

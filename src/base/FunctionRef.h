@@ -11,9 +11,9 @@ template <class Signature> class FunctionRef;
 template <class Result, class... Values> class FunctionRef<Result(Values...)> {
 public:
     template <class Procedure>
-    requires(!std::same_as<std::remove_cvref_t<Procedure>, FunctionRef> &&
-             std::is_invocable_r_v<Result, Procedure&, Values...>)
-        FunctionRef(Procedure&& procedure [[clang::lifetimebound]]) {
+        requires(!std::same_as<std::remove_cvref_t<Procedure>, FunctionRef> &&
+                 std::is_invocable_r_v<Result, Procedure&, Values...>)
+    FunctionRef(Procedure&& procedure [[clang::lifetimebound]]) {
         using Plain = std::remove_reference_t<Procedure>;
         if constexpr (std::is_function_v<Plain>) {
             function_ = reinterpret_cast<void (*)()>(&procedure);

@@ -169,9 +169,10 @@ bool write(FileIO file, std::string_view text) {
     return FileIO_ioError == ioNone;
 }
 
-// The kept lines become a new file, which takes the log's place in one step. How many are there?
+// The kept lines become a new file, which takes the log's place in one step. How many are there? Nothing when
+// that failed and the log is as it was.
 template <class Keep>
-std::size_t rewrite(const SLog& log, const Session& session, std::int64_t start, Keep keep) {
+std::optional<std::size_t> rewrite(const SLog& log, const Session& session, std::int64_t start, Keep keep) {
     const std::string temporary = log.path + ".tmp";
     std::ofstream output(temporary, std::ios::binary | std::ios::trunc);
     std::size_t count = 0;
@@ -185,10 +186,10 @@ std::size_t rewrite(const SLog& log, const Session& session, std::int64_t start,
     if (output && !lines.failed()) {
         DirAcces_ChMod(temporary, 0666);
         DirAcces_AtomicRename(temporary, log.path);
-    } else {
-        DirAcces_RemoveFile(temporary);
+        if (DirAcces_dirError == dirNone) return count;
     }
-    return count;
+    DirAcces_RemoveFile(temporary);
+    return std::nullopt;
 }
 
 // Blanks, then a number up to the limit.
@@ -388,7 +389,7 @@ void SLog_TruncateByDate(SLog* log, std::int32_t days) {
     if (!first || (*first <= now && now - *first <= limit)) return;
 
     bool keeps = now - *first < limit; // lines without a time go with the one before them
-    const std::size_t kept = rewrite(*log, session, 0, [&](std::string_view line) {
+    const auto kept = rewrite(*log, session, 0, [&](std::string_view line) {
         if (const auto time = timeOf(line)) keeps = now - *time < limit;
         return keeps;
     });

@@ -115,7 +115,7 @@ double SMath_GCDreal(double a, double b, double tolerance, double minimum) {
 }
 
 void SMath_DecimalToFraction(double x, std::int32_t& numerator, std::int32_t& denominator) {
-    const double value = std::min(std::fabs(x), largestPart);
+    const double value = std::fmin(std::fabs(x), largestPart); // also when x is no number
     double top = std::trunc(value), bottom = 1, previousBottom = 0;
     const double firstError = value - top;
     double rest = firstError;

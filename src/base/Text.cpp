@@ -1,31 +1,22 @@
 #include "base/Text.h"
 
 bool TextOut::set(std::string_view text) {
+    if (!string_) return PutText(field_, size_, 0, text);
     text = UpToNul(text);
-    if (string_) {
-        string_->assign(text.data(), text.size()); // copes with a part of itself
-        return true;
-    }
-    const std::size_t length = std::min(text.size(), size_);
-    std::memmove(field_, text.data(), length);
-    std::memset(field_ + length, 0, size_ - length);
-    return length == text.size();
+    string_->assign(text.data(), text.size()); // copes with a part of itself
+    return true;
 }
 
 bool TextOut::append(std::string_view text) {
-    text = UpToNul(text);
     const std::size_t old = view().size();
-    if (string_) {
-        if (old == string_->size()) {
-            string_->append(text.data(), text.size());
-        } else {
-            *string_ = std::string(view()).append(text);
-        }
-        return true;
+    if (!string_) return PutText(field_, size_, old, text);
+    text = UpToNul(text);
+    if (old == string_->size()) {
+        string_->append(text.data(), text.size());
+    } else {
+        *string_ = std::string(view()).append(text);
     }
-    const std::size_t length = std::min(text.size(), size_ - old);
-    std::memmove(field_ + old, text.data(), length);
-    return length == text.size();
+    return true;
 }
 
 bool TextOut::insert(std::size_t at, std::string_view text) {

@@ -18,6 +18,15 @@ constexpr std::string_view UpToNul(std::string_view text) {
     return text.data() ? text.substr(0, text.find('\0')) : "";
 }
 
+// Puts a text into a field, zeros behind it; tells whether all of it fitted. It may be part of the old one.
+inline bool PutText(char* field, std::size_t size, std::size_t at, std::string_view text) {
+    text = UpToNul(text);
+    const std::size_t length = std::min(text.size(), size - at);
+    std::memmove(field + at, text.data(), length);
+    std::memset(field + at + length, 0, size - at - length);
+    return length == text.size();
+}
+
 // A text inside a record: at most N bytes, zeros behind the text, and no NUL when all N are used.
 // It has no data(): a full one must be copied before it is given to a system call.
 template <std::size_t N> class Text {
@@ -37,22 +46,9 @@ public:
     std::string str() const { return std::string(view()); }
     constexpr bool empty() const { return N == 0 || bytes_[0] == '\0'; }
 
-    // Cuts at N; tells whether all of it fitted. The new text may be part of the old one.
-    bool set(std::string_view text) {
-        text = UpToNul(text);
-        const std::size_t length = std::min(text.size(), N);
-        std::memmove(bytes_, text.data(), length);
-        std::memset(bytes_ + length, 0, N - length);
-        return length == text.size();
-    }
-
-    bool append(std::string_view text) {
-        text = UpToNul(text);
-        const std::size_t old = view().size();
-        const std::size_t length = std::min(text.size(), N - old);
-        std::memmove(bytes_ + old, text.data(), length);
-        return length == text.size();
-    }
+    // Both cut at N and tell whether all of it fitted. The new text may be part of the old one.
+    bool set(std::string_view text) { return PutText(bytes_, N, 0, text); }
+    bool append(std::string_view text) { return PutText(bytes_, N, view().size(), text); }
 
     friend constexpr bool operator==(const Text& a, std::string_view b) { return a.view() == b; }
     friend constexpr bool operator==(const Text& a, const std::same_as<Text> auto& b) {

@@ -66,7 +66,7 @@ bool InputStream_ReadStr(InputStream* stream, TextOut text,
 bool InputStream_ReadEnum(InputStream* stream, std::uint8_t& value, std::uint8_t maximum); // 0 if above
 
 template <class E>
-requires std::is_enum_v<E>
+    requires std::is_enum_v<E>
 bool InputStream_ReadEnum(InputStream* stream, E& value, E maximum) {
     std::uint8_t ordinal = 0;
     if (!InputStream_ReadEnum(stream, ordinal, static_cast<std::uint8_t>(maximum))) return false;

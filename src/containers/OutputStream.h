@@ -60,7 +60,7 @@ bool OutputStream_WriteStr(OutputStream* stream, std::string_view text,
 bool OutputStream_WriteEnum(OutputStream* stream, std::uint8_t ordinal);
 
 template <class E>
-requires std::is_enum_v<E>
+    requires std::is_enum_v<E>
 bool OutputStream_WriteEnum(OutputStream* stream, E value) {
     return OutputStream_WriteEnum(stream, static_cast<std::uint8_t>(value));
 }

@@ -12,9 +12,7 @@
 #include <utility>
 
 template <class T>
-concept LinkedRecord = requires(T* record) {
-    record = record->next;
-};
+concept LinkedRecord = requires(T* record) { record = record->next; };
 
 template <LinkedRecord T> std::size_t SLnkList_CountList(const T* list) {
     std::size_t count = 0;

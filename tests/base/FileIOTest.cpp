@@ -5,11 +5,13 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
 #include <iterator>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -263,6 +265,20 @@ TEST(BFileIO, PipesDuplicatesAndTabs) {
     EXPECT_EQ(BFileIO_ioError, ioEndOfFile);
     EXPECT_FALSE(BFileIO_FEof(readEnd)); // cleared, so that a growing file can be read on
     BFileIO_Close(readEnd);
+}
+
+TEST(BFileIO, TellsUntilTheEndThatBytesWereLost) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit little = {5000, RLIM_INFINITY};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &little), 0);
+    BFileIO file = BFileIO_Create("little", FileAccessMode::Write);
+    const std::string text(10000, 'x');
+    BFileIO_Write(file, text.data(), text.size()); // the library buffers nothing of what didn't fit
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
+    BFileIO_Flush(file);
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
+    BFileIO_Close(file);
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
 }
 
 TEST(BFileIO, Commands) {

@@ -193,6 +193,21 @@ TEST(Messages, LowerLayerManagesAloneAtFirst) {
     EXPECT_EQ(lost.errors(), "Can't open message-catalogue 'LBASEmsg'\n");
 }
 
+BARE_PROGRAM(RaisesBeforeAndAfter) {
+    std::string text;
+    for (const auto run : {+[] {}, Messages_Body}) {
+        run();
+        MsgGetMessage("dynStr", 3, text);
+        std::puts(text.c_str());
+    }
+}
+
+TEST(Messages, LowerLayerKeepsItsTextsWhenMessagesTakesOver) {
+    Child child("RaisesBeforeAndAfter");
+    child.status();
+    EXPECT_EQ(child.output(), "A text is longer than it may be.\nA text is longer than it may be.\n");
+}
+
 TEST(BStorage, CountsWhatIsInUse) {
     const std::uint64_t before = BStorage_usedMem;
     char* a = nullptr;

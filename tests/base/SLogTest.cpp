@@ -108,6 +108,10 @@ TEST(SLog, KeepsItsNewestLines) {
     write("first\n" + old + young);
     SLog_TruncateByDate(log, 10);
     EXPECT_EQ(contents(), "first\n" + old + young);
+    fs::create_directory("test.log.tmp"); // nothing can be written there
+    SLog_TruncateByDate(log, 2);
+    EXPECT_EQ(contents(), "first\n" + old + young);
+    fs::remove("test.log.tmp");
     SLog_TruncateByDate(log, 7);
     EXPECT_EQ(contents(), young);
     SLog_TruncateByDate(log, 2);

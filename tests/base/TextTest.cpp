@@ -32,4 +32,8 @@ TEST(Text, OutWritesBothKindsAlike) {
     TextOut out(field);
     EXPECT_FALSE(out.insert(0, "12")); // six bytes would leave no room for a NUL
     EXPECT_EQ(out.view(), "acac");
+
+    char read[] = {'a', '\0', 'o', 'l', 'd'}; // a record of a file may hold anything behind a text
+    TextOut(read, sizeof read).append("b");
+    EXPECT_EQ(TextOut(read, sizeof read).view(), "ab");
 }

@@ -12,6 +12,7 @@
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <sys/resource.h>
 
 namespace {
 
@@ -151,6 +152,19 @@ TEST(SrcFile, KeepsTheOldFileWhenSavingFails) {
     DirEntry entry;
     for (bool more = DirAcces_GetFirstEntry(entry); more; more = DirAcces_GetNextEntry(entry))
         EXPECT_EQ(entry.name.find(".tmp"), npos) << entry.name;
+}
+
+TEST(SrcFile, KeepsTheOldFileOnAFullDisk) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    title.set(std::string(5000, 'a'));
+    SrcFile_DefineString("title", title);
+    SrcFile_SaveToLocation("test", SrcFileLocation::Current);
+    const std::string before = Contents(".testrc");
+    title.set(std::string(5000, 'b'));
+    const rlimit little = {4500, RLIM_INFINITY};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &little), 0);
+    EXPECT_EQ(ErrorOf([] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); }), srcRefused);
+    EXPECT_EQ(Contents(".testrc"), before);
 }
 
 TEST(SrcFile, CountsChangesFromTheLastGoodSave) {

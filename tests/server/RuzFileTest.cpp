@@ -48,7 +48,8 @@ std::string text(FLEngraveKindSet kinds) {
     return std::to_string(kinds.bits());
 }
 template <class Enum>
-requires std::is_enum_v<Enum> std::string text(Enum value) {
+    requires std::is_enum_v<Enum>
+std::string text(Enum value) {
     return std::to_string(static_cast<int>(value));
 }
 

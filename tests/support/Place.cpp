@@ -21,7 +21,8 @@ void ForgetEnvironment() {
         const std::string name(*entry, std::strcspn(*entry, "="));
         if (name.starts_with("QL_") || name.starts_with("QUELOR_")) names.push_back(name);
     }
-    for (const char* name : {"DEBUG", "TEST", "MALLOC_CHECK_", "LANG", "LC_ALL", "ICONS", "MOVRL", "LOGDMA"}) {
+    for (const char* name :
+         {"DEBUG", "TEST", "MALLOC_CHECK_", "LANG", "LC_ALL", "ICONS", "MOVRL", "LOGDMA"}) {
         names.push_back(name);
     }
     for (const std::string& name : names) unsetenv(name.c_str());

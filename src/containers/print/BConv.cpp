@@ -230,9 +230,9 @@ bool BConv_StrToAddr(std::string_view&, const void*&) {
 bool BConv_StrNToItem(std::string_view& text, std::size_t maximum, bool takeSeparator, TextOut item) {
     const std::string_view separators = IntrConv_modifiers.separators;
     std::string_view rest = text;
-    item.set("");
     if (!Begin(rest)) {
         text = rest;
+        item.set("");
         return false;
     }
     std::string_view found;

@@ -98,7 +98,7 @@ void SAttriPa_ParseAttrList(const SAttriScheme& scheme, SAttribs& list);
 // The list of the record's fields. It is an error when the scheme doesn't cover the record exactly.
 SAttribs SAttriPa_Construct(const SAttriScheme& scheme, void* record, std::size_t size);
 template <class Record>
-requires(std::is_trivially_copyable_v<Record>&& std::is_standard_layout_v<Record>) SAttribs
-    SAttriPa_Construct(const SAttriScheme& scheme, Record& record) {
+    requires(std::is_trivially_copyable_v<Record> && std::is_standard_layout_v<Record>)
+SAttribs SAttriPa_Construct(const SAttriScheme& scheme, Record& record) {
     return SAttriPa_Construct(scheme, &record, sizeof record);
 }

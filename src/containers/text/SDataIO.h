@@ -91,7 +91,7 @@ void SDataIO_WriteChannelSet(SIdPoolId field, const ChannelSet& set); // without
 
 void SDataIO_WriteEnum(SIdPoolId field, std::size_t value, SDataIONames names);
 template <class Enum>
-requires std::is_enum_v<Enum>
+    requires std::is_enum_v<Enum>
 void SDataIO_WriteEnum(SIdPoolId field, Enum value, SDataIONames names) {
     SDataIO_WriteEnum(field, static_cast<std::size_t>(value), names);
 }
@@ -137,7 +137,7 @@ void SDataIO_ReadChannelSet(ChannelSet& set);
 
 void SDataIO_ReadEnum(std::size_t& value, SDataIONames names);
 template <class Enum>
-requires std::is_enum_v<Enum>
+    requires std::is_enum_v<Enum>
 void SDataIO_ReadEnum(Enum& value, SDataIONames names) {
     std::size_t index = static_cast<std::size_t>(value);
     SDataIO_ReadEnum(index, names);

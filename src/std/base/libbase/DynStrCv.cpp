@@ -39,7 +39,7 @@ std::string Number(std::uint64_t magnitude, bool negative, const DSNumberForm& f
     const char prefix = negative ? '-' : form.prefix;
     std::string text = Digits(magnitude, form.base);
     if (form.zeroBeforeLetter && text[0] > '9') text.insert(0, 1, '0');
-    FillUp(text, std::max<std::size_t>(form.leastCharacters, 1) - (prefix != '\0' ? 1 : 0), '0');
+    FillUp(text, std::clamp<std::size_t>(form.leastCharacters, 1, 128) - (prefix != '\0' ? 1 : 0), '0');
     return prefix != '\0' ? prefix + text : text;
 }
 
@@ -139,7 +139,8 @@ void DSBoolToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next,
 void DSBitsetToStr(Owned<DynStr>& string, std::size_t position, std::size_t& next, std::uint32_t set,
                    std::size_t leastLetters, std::int32_t width) {
     std::string text;
-    for (int i = std::max(static_cast<int>(std::bit_width(set)), 1); i-- > 0;) text += (set >> i & 1) != 0 ? 'I' : 'O';
+    for (int i = std::max(static_cast<int>(std::bit_width(set)), 1); i-- > 0;)
+        text += (set >> i & 1) != 0 ? 'I' : 'O';
     FillUp(text, leastLetters, 'O');
     DSFmtStrStr(string, position, next, text, width);
 }

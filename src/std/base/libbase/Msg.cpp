@@ -65,13 +65,17 @@ void Load(std::string_view name) {
     std::exit(1);
 }
 
-void Start() {
-    if (started) return;
-    started = true;
-    if (!plugged) std::atexit(ShowErrors);
+void LoadOwnTexts() {
     MsgIgnoreErrors(true);
     MsgUseMsgCat("LBASEmsg");
     MsgIgnoreErrors(false);
+}
+
+void Start() {
+    if (started) return;
+    started = true;
+    std::atexit(ShowErrors);
+    LoadOwnTexts();
 }
 
 std::string TextOf(std::string_view section, std::uint32_t code) {
@@ -106,8 +110,8 @@ std::size_t Depth(std::uint32_t level) {
 
 void MsgPlugModules(const MsgModules& connected) {
     modules = connected;
-    plugged = true;
-    Start();
+    plugged = started = true;
+    LoadOwnTexts(); // Messages doesn't know those that were loaded before
 }
 
 void MsgError(std::string_view section, std::uint32_t code) {
