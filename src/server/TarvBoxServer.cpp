@@ -96,6 +96,13 @@ void OpenBoard() {
                        version, TarvBox_SerialNumber(server.box)));
 }
 
+void Close() {
+    TarvBoxServer_StopMachine();
+    TarvBox_Close(TarvBoxServer_state->box, false);
+    FVmachine_Destroy(TarvBoxServer_state->machine);
+    TarvBoxServer_LogMessage(FVmessageCategory::Info, 18, "TarvBoxServer terminated");
+}
+
 } // namespace
 
 // ---- Start and end --------------------------------------------------------------------------------------
@@ -154,10 +161,7 @@ void TarvBoxServer_Exit(const FVmessage* message) {
         FVlog_LogMessage(FVlog_log, message);
         WriteError(message);
     }
-    TarvBoxServer_StopMachine();
-    TarvBox_Close(TarvBoxServer_state->box, false);
-    FVmachine_Destroy(TarvBoxServer_state->machine);
-    TarvBoxServer_LogMessage(FVmessageCategory::Info, 18, "TarvBoxServer terminated");
+    Close();
     Processe_Exit();
 }
 
@@ -175,7 +179,7 @@ void TarvBoxServer_TerminationDelay() {
             left -= 100;
         }
     }
-    TarvBoxServer_StopMachine();
+    Close();
 }
 
 void TarvBoxServer_LogMessage(FVmessageCategory category, std::uint32_t number, std::string_view text) {

@@ -224,11 +224,17 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
 
     FLNTFParams params;
     FLNTF_GetParams(job->ruz, params);
+    TarvAreaSequence sequence{.interruptCounter = params.InterruptAfterTrack};
+    // Nothing is switched on or moved for data that turn out to be none.
+    sequence.opened = TarvEngraving_OpenArea(*job, 0, 0);
+    if (!sequence.opened) {
+        job->status = FVstatusCode::Idle;
+        return false;
+    }
     const double startPosition = Begin(*job, params);
     TarvStatus atStart, atEnd;
     TarvBox_GetStatus(box, atStart);
 
-    TarvAreaSequence sequence{.interruptCounter = params.InterruptAfterTrack};
     const bool engraved = EngraveAreas(*job, params, sequence);
     if (job->status != FVstatusCode::Cancelling) job->status = FVstatusCode::Preparing;
 

@@ -375,6 +375,17 @@ bool SkipArea(TarvEngraving& job, Owned<TarvEngraveArea> area, std::int32_t area
 
 } // namespace
 
+Owned<TarvEngraveArea> TarvEngraving_OpenArea(TarvEngraving& job, std::int32_t areaIndex,
+                                              std::int32_t repeatIndex) {
+    FLNTFParams params;
+    FLNTF_GetParams(job.ruz, params);
+    Owned<FVmessage> message;
+    Owned<TarvEngraveArea> area = TarvEngraveArea_Create(job.ruz, job.cache, areaIndex, repeatIndex,
+                                                         TarvQGFcache_RepeatCount(params), message);
+    if (!area && job.cancelMode == TarvCancelMode::None) FVlog_LogMessage(FVlog_log, message);
+    return area;
+}
+
 bool TarvEngraving_EngraveArea(TarvEngraving& job, std::int32_t areaIndex, TarvAreaSequence& sequence) {
     FLNTFParams params;
     FLNTF_GetParams(job.ruz, params);
@@ -382,13 +393,9 @@ bool TarvEngraving_EngraveArea(TarvEngraving& job, std::int32_t areaIndex, TarvA
     FLInterruptMode interrupt = FLInterruptMode::Off;
     for (std::int32_t repeat = 0; repeat < repeatCount; ++repeat) {
         job.engravingStatus.areaDonePercent = 0;
-        Owned<FVmessage> message;
         Owned<TarvEngraveArea> area =
-            TarvEngraveArea_Create(job.ruz, job.cache, areaIndex, repeat, repeatCount, message);
-        if (!area) {
-            if (job.cancelMode == TarvCancelMode::None) FVlog_LogMessage(FVlog_log, message);
-            return false;
-        }
+            sequence.opened ? std::move(sequence.opened) : TarvEngraving_OpenArea(job, areaIndex, repeat);
+        if (!area) return false;
         if (TarvEngraveArea_IsSkippable(area))
             return SkipArea(job, std::move(area), areaIndex, repeat, repeatCount);
 

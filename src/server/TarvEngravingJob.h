@@ -102,10 +102,14 @@ void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 
 // What goes on from one area to the next.
 struct TarvAreaSequence {
+    Owned<TarvEngraveArea> opened = {}; // the first one, until it is engraved
     Owned<TarvTask> cleanTask = {}; // the exhauster; the board waits for it before it starts again
     double cleanTime = 0;           // ms
     std::int32_t interruptCounter = 0;
 };
+// Null, with the reason in the log, when its data can't be engraved.
+Owned<TarvEngraveArea> TarvEngraving_OpenArea(TarvEngraving& job, std::int32_t areaIndex,
+                                              std::int32_t repeatIndex);
 bool TarvEngraving_EngraveArea(TarvEngraving& job, std::int32_t areaIndex, TarvAreaSequence& sequence);
 bool TarvEngraving_EngraveAreaRepeat(TarvEngraving& job, TarvEngraveArea& area, std::int32_t areaIndex,
                                      std::int32_t repeatIndex, std::int32_t repeatCount,

@@ -237,6 +237,8 @@ class FrontEnd:
             self.results.append(parameters["successful"])
         elif name == "cancelTask":
             if parameters["taskId"] in self.tasks:
+                self.send("stopAdvance")
+                self.send("stopFocus")
                 self._finish(self.tasks[parameters["taskId"]], "failed")
         elif name in self.TASKS:
             task = Task(name, parameters, self.TASKS[name](self, parameters))
@@ -272,6 +274,8 @@ class FrontEnd:
         wanted = []
         for drive, target in (("advance", advance), ("focus", focus)):
             if target is not None:
+                while self.status.get(drive + "Status") not in ("idle", None):  # it still ends what was asked before
+                    yield
                 self.send("setAdvancePosition" if drive == "advance" else "setFocusPosition",
                           position=float(target))
                 wanted.append((drive, target / self.values[drive + "StepSize"]))

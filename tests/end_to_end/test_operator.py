@@ -1,0 +1,153 @@
+"""Operators pause, stop, leave and come back, in every state of the server."""
+import signal
+import time
+import unittest
+
+from plant import ORDERLY, PATIENCE, Plant
+
+from area_jobs import build, noise
+
+LONG = 3000     # lines; half a minute at this speed
+MOTION = {"STRT", "RESU", "ROTA", "JUMP", "MOVE", "REFR"}
+BEAMS = [0.5, 0.0, 1.0]
+
+
+class Operator(unittest.TestCase):
+    def start_plant(self, **options):
+        """A hundred rotations a second."""
+        self.plant = self.enterContext(Plant(speed=1000, rpm=6, **options))
+        self.front_end = self.plant.front_end
+
+    def start(self, lines=LONG, state="running", **parameters):
+        """Begins a job and waits until it is in a state; tasks that are held keep it there."""
+        job = build(noise(lines), NoFastAdvance=True, **parameters)
+        self.front_end.start_job(job.stream())
+        task = {"preparing": "prepareEngraving", "interrupting": "pauseEngraving", "ending": "followUpEngraving",
+                "resuming": "resumeEngraving"}.get(state)
+        self.front_end.hold = {task} if task else set()
+        if state in ("interrupting", "suspended", "resuming"):
+            self.plant.wait_for_state("running")
+            self.front_end.send("pauseEngraving")
+        if state == "resuming":
+            self.plant.wait_for_state("suspended")
+            self.front_end.send("resumeEngraving")
+        if task:
+            self.plant.wait(lambda: any(each.kind == task for each in self.front_end.tasks.values()))
+        else:
+            self.plant.wait_for_state(state)
+        return job
+
+    def test_an_emergency_stop_in_every_state(self):
+        self.start_plant()
+        for state in ("preparing", "running", "interrupting", "suspended", "resuming"):
+            with self.subTest(state):
+                self.start(state=state)
+                began = time.monotonic()
+                self.front_end.stop(emergency=True)
+                self.front_end.hold = set()
+                stops = self.plant.events().count("STOP")
+                self.plant.wait(lambda: self.plant.events().count("STOP") > stops)
+                self.assertLess(time.monotonic() - began, 1)
+                self.assertFalse(self.plant.finish())
+                after = self.plant.events()[::-1]
+                self.assertFalse(MOTION & set(after[:after.index("STOP")]))
+        self.assertTrue(self.plant.engrave(job := build(noise(9))))
+        self.assertEqual(self.plant.differences(job, -1), [])
+
+    def test_pausing_and_resuming_in_every_state(self):
+        self.start_plant()
+        job = self.start(300, "preparing")
+        for request in ("pauseEngraving", "resumeEngraving"):       # there is nothing to pause yet
+            self.front_end.send(request)
+        self.front_end.hold = {"pauseEngraving", "resumeEngraving"}
+        self.plant.wait_for_state("running")
+        for request, state, before in (("pauseEngraving", "suspended", "interrupting"),
+                                       ("resumeEngraving", "running", "suspended")):
+            for _ in range(2):
+                self.front_end.send("resumeEngraving" if before == "interrupting" else "pauseEngraving")
+                self.front_end.send(request)
+            self.plant.wait(lambda: self.front_end.tasks)
+            self.front_end.wait(timeout=0.2)
+            self.assertEqual((self.front_end.state(), len(self.front_end.tasks)), (before, 1))
+            self.front_end.hold.remove(request)
+            self.plant.wait_for_state(state)
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+        self.assertEqual([kind for kind in self.plant.events() if kind in ("PAUS", "RESU")], ["PAUS", "RESU"])
+
+    def test_another_front_end_takes_over(self):
+        self.start_plant()
+        for state in ("preparing", "running", "interrupting", "suspended", "resuming", "ending"):
+            with self.subTest(state):
+                job = self.start(100, state)
+                requests = []
+                self.front_end = self.plant.replace_front_end(lambda *request: requests.append(request))
+                self.plant.wait(lambda: any(name == "setStatus" for name, _ in requests))
+                status = next(parameters for name, parameters in requests if name == "setStatus")
+                self.assertEqual(len(status), 20)
+                if state in ("interrupting", "suspended"):
+                    self.plant.wait_for_state("suspended")
+                    self.front_end.send("resumeEngraving")
+                self.assertTrue(self.plant.finish())
+                self.assertEqual(self.plant.differences(job, -1), [])
+
+    def test_a_front_end_that_terminates_and_goes(self):
+        for state in ("preparing", "running", "suspended", "ending"):
+            with self.subTest(state):
+                self.start_plant()
+                job = self.start(100, state)
+                self.front_end.send("terminate")
+                self.front_end.close()
+                self.assertEqual(self.plant.process.wait(PATIENCE), ORDERLY)
+                self.assertEqual(self.plant.differences(job) == [], state in ("running", "ending"))
+                self.assertIn(self.plant.events()[-1], ("STOP", "DONE", "HALT"))
+
+    def test_the_beams_go_off_whatever_happens(self):
+        self.start_plant()
+
+        def light(levels=tuple(BEAMS)):
+            self.front_end.send("setLaserBeamsDirect", levels=list(levels))
+            self.plant.wait(lambda: self.plant.beams()[:len(levels)] == [int(level * 4095 + 0.5) for level in levels])
+
+        def vanish():
+            self.front_end = self.plant.replace_front_end()
+
+        light()
+        light([0.0, 0.25])      # takes the place of the levels before
+        self.assertEqual(self.plant.beams(), [0, 1024, 0, 0, 0, 0, 0, 0])
+        self.front_end.send("endLaserBeamsDirectMode")
+        self.plant.wait(lambda: not self.plant.beams())
+        for end in (lambda: self.front_end.send("stopEngraving", emergency=True), vanish):
+            light()
+            end()
+            self.plant.wait(lambda: not self.plant.beams())
+            self.plant.wait_for_state("idle")
+        light()
+        job = build(noise(5))
+        self.assertTrue(self.plant.engrave(job))        # its data end the mode
+        self.assertEqual(self.plant.differences(job), [])
+        light()
+        self.front_end.send("terminate")
+        self.front_end.close()
+        self.assertEqual(self.plant.process.wait(PATIENCE), ORDERLY)
+        self.assertEqual(self.plant.beams(), [])
+
+    def test_a_signal_ends_everything_in_order(self):
+        for state in ("idle", "preparing", "running", "suspended", "beams"):
+            with self.subTest(state):
+                self.start_plant(changes={"ftpPassword": "open-sesame"})
+                if state == "beams":
+                    self.front_end.send("setLaserBeamsDirect", levels=BEAMS)
+                    self.plant.wait(self.plant.beams)
+                elif state != "idle":
+                    self.start(state=state)
+                self.assertEqual(self.plant.kill(signal.SIGTERM), ORDERLY)
+                self.assertEqual(self.plant.beams(), [])
+                if state != "idle":
+                    self.assertIn(self.plant.events()[-1], ("STOP", "DIRE"))
+                self.assertNotIn("open-sesame", self.plant.log() + self.plant.output())
+                self.assertIn("TarvBoxServer terminated", self.plant.log())
+
+
+if __name__ == "__main__":
+    unittest.main()
