@@ -298,6 +298,7 @@ Owned<FTPConnection> FTP_Connect(std::string_view host, std::string_view login, 
     std::string text;
     const Answer answer = TakeAnswer(*connection, text);
     if (answer == Answer::Done) return connection;
+    text.erase(text.find_last_not_of("\r\n") + 1);
     if (answer == Answer::Refused) return fail(text.empty() ? SPrintf_Format(TextOf(2), host, login) : text);
     return fail(SPrintf_Format(TextOf(1), host));
 }

@@ -20,14 +20,23 @@ Owned<FVmessage> CannotOpen(const TarvEngraving& job, std::string_view name) {
                           name);
 }
 
+// One pass of a wait for late data: the front-end is served, and the board is kept from running dry. FALSE
+// when the job has ended meanwhile.
+bool WaitForData(void* context) {
+    TarvEngraving& job = *static_cast<TarvEngraving*>(context);
+    FVmachineStatus status;
+    job.yield(status);
+    if (job.cancelMode != TarvCancelMode::None) return false;
+    return !job.fill.started || TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box));
+}
+
 // ---- The data connection --------------------------------------------------------------------------
 
 constexpr std::int32_t passTime = 10; // ms
 
-// While bytes are late the front-end is served, and the board is kept from running dry. FALSE, too, when the
-// job has been cancelled or the sender has gone.
+// FALSE, too, when the job has been cancelled or the sender has gone.
 bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
-    TarvEngraving& job = *static_cast<TarvEngraving*>(context);
+    const TarvEngraving& job = *static_cast<TarvEngraving*>(context);
     while (millisecondsLeft >= 0) {
         const std::int32_t pass = std::min(millisecondsLeft, passTime);
         std::int32_t left = pass;
@@ -35,10 +44,7 @@ bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsL
         millisecondsLeft -= pass - std::max(left, 0);
         if (arrived) return true;
         if (millisecondsLeft == 0 || Socket_GetConnStatus(job.connection) != SocketStatus::Open) break;
-        FVmachineStatus status;
-        job.yield(status);
-        if (job.cancelMode != TarvCancelMode::None) break;
-        if (job.fill.started && !TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box))) break;
+        if (!WaitForData(context)) break;
     }
     millisecondsLeft = -1;
     return false;
@@ -60,15 +66,10 @@ bool ReadOnline(void* context, BytesOut buffer) {
 
 // ---- FTP ------------------------------------------------------------------------------------------
 
-bool WaitForFtp(void* context) {
-    FVmachineStatus status;
-    return TarvEngraving_WaitPass(*static_cast<TarvEngraving*>(context), status);
-}
-
 bool Connect(TarvEngraving& job, const std::string& host, std::string& login, std::string& error) {
     std::string password;
     FVconfiguration_GetFtpLogin(login, password);
-    job.ftp = FTP_Connect(host, login, password, WaitForFtp, &job, error);
+    job.ftp = FTP_Connect(host, login, password, WaitForData, &job, error);
     return bool(job.ftp);
 }
 

@@ -1,8 +1,10 @@
 """A sender that stalls in the middle of a job, on a drum that doesn't wait."""
+import itertools
 import time
 import unittest
 
-from plant import Plant
+from ftp_server import FTPServer
+from plant import PATIENCE, Plant
 
 from area_jobs import build, noise
 
@@ -21,9 +23,12 @@ class Stalls(unittest.TestCase):
         self.late = True
         self.front_end.start_job(self.pieces(job))
 
+    def is_ready(self):
+        return self.front_end.focus_position and not self.front_end.tasks
+
     def pieces(self, job):
         for number, piece in enumerate(job.stream()):
-            while number == 20 and (self.front_end.tasks or not self.front_end.focus_position):
+            while number == 20 and not self.is_ready():
                 yield 0.02
             while number == HALF + 2 and self.late:     # behind two headers
                 yield 0.02
@@ -40,6 +45,23 @@ class Stalls(unittest.TestCase):
         self.assertEqual([kind for kind in self.plant.events() if kind in ("PAUS", "RESU", "UNDR")], ["PAUS", "RESU"])
         self.assertIn("paused shortly because not enough data", self.plant.log())
         self.assertIn("Resuming paused engraving", self.plant.log())
+
+    def test_an_ftp_server_that_stalls(self):
+        job = build(noise(HALF + 30))
+        job.ruz.header.Description = "plant:/late.ruz"
+        job.save(self.plant.path("projects", "late"))
+        ends = list(itertools.accumulate(map(len, job.files[0].stream())))
+
+        def stalls(sent):
+            return sent > ends[20] and not self.is_ready() or sent > ends[HALF + 5] and self.late
+
+        self.late = True
+        with FTPServer(self.plant.path("projects"), stalls):
+            self.front_end.start_uri("//127.0.0.1/late.ruz")
+            self.plant.wait(lambda: "PAUS" in self.plant.events())
+            self.late = False
+            self.assertTrue(self.front_end.finish_job(PATIENCE))
+        self.assertEqual(self.plant.differences(job), [])
 
     def test_a_job_that_the_operator_paused_waits_for_him(self):
         job = build(noise(HALF + 5))
