@@ -27,24 +27,27 @@ class Plant:
     simulated     the machine is the simulator, for the server's option -s
     changes       values of the machine's configuration
     environment   of the server
-    prefix        words before the server's command
+    disks         sizes of the directories that lie on small disks of their own
     """
 
     def __init__(self, speed=1000, rpm=600, buffers=128, patient=True, simulated=False, changes=None,
-                 environment=None, prefix=(), calibrated=True):
+                 environment=None, disks=None, calibrated=True):
         self.place = tempfile.mkdtemp(prefix="plant-")
         self.record = self.path("drum.record")
         self.simulator = self.process = None
         self.front_end = FrontEnd(values=machine(changes))
         for name in ("var", "customer", "projects", "tmp"):
             os.mkdir(self.path(name))
+        self.disks = [self.path(name) for name in disks or {}]
+        for name, size in (disks or {}).items():
+            subprocess.run(["mount", "-t", "tmpfs", "-o", f"size={size}", "tmpfs", self.path(name)], check=True)
         settings = {"SPEED": speed, "RPM": rpm, "BUFFERS": buffers, "PATIENT": int(patient), "RECORD": self.record}
         variables = {
             "PATH": os.environ["PATH"], "LANGUAGE": "eng", "HOST": "plant", "YOLTLIB": BUILD, "YOLTENV": f"{BUILD}/env",
             "VUDOVUR": self.path("var"), "QL_CUSTOMER": self.path("customer"), "QL_PROJECTS": self.path("projects"),
             "TMP": self.path("tmp"), **{f"EMULATED_BOARD_{name}": str(value) for name, value in settings.items()},
             **(environment or {})}
-        command = [*prefix, f"{BUILD}/bin/TarvBoxServer"]
+        command = [f"{BUILD}/bin/TarvBoxServer"]
         try:
             if simulated:
                 self._start_simulator(speed, rpm, buffers, patient)
@@ -79,6 +82,8 @@ class Plant:
             process.wait()
         if self.simulator:
             self.simulator.stdout.close()
+        for disk in self.disks:
+            subprocess.run(["umount", disk], check=True)
         shutil.rmtree(self.place)
 
     def path(self, *names):

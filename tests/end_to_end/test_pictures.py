@@ -8,6 +8,7 @@ from standins.job import jobs
 from standins.job.chart import chart
 
 
+
 def blank_before_a_picture():
     """Two areas on blank data, in a job where 0 is laser off, and one with lines."""
     job = build(noise(-200), areas=({}, {"positionX": 2500.0}))

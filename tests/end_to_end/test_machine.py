@@ -1,0 +1,126 @@
+"""What the machine does around the picture: focus, pauses between areas, the exhauster, calibration."""
+import unittest
+
+from plant import ORDERLY, Plant
+
+from area_jobs import build, noise
+from standins.drum import record
+from standins.job.ruz import BLOCK
+
+LINES = 300
+WIDTH = LINES * 10.0        # µm
+FOCUS = 1                   # the drive's number in the record
+
+
+class Machine(unittest.TestCase):
+    def start_plant(self, **options):
+        self.plant = self.enterContext(Plant(**options))
+        self.front_end = self.plant.front_end
+        self.requests = []
+        self.front_end.listener = lambda *request: self.requests.append(request)
+
+    def tasks(self, kind):
+        return [parameters for name, parameters in self.requests if name == kind]
+
+    def test_the_focus_follows_a_crowned_cylinder(self):
+        self.start_plant(rpm=6)
+        for delta in (60.0, -60.0):
+            with self.subTest(delta):
+                job = build(noise(LINES), areas=({},), CrowningRadiusDelta=delta)
+                events = len(self.plant.events())
+                self.assertTrue(self.plant.engrave(job))
+                self.assertEqual(self.plant.differences(job, -1), [])
+                machine, header, offsets, place = self.front_end.values, job.ruz.header, [], None
+                for event in list(record.events(self.plant.record))[events:]:
+                    if event.kind == "ROTA":
+                        place = (event.values[0] - machine["advanceOriginOffset"] - header.OffsetX) / WIDTH
+                    elif event.kind == "MOVE" and event.values[0] == FOCUS and event.values[3] and place is not None:
+                        focus = (event.values[2] - machine["focusOriginOffset"]) * machine["focusStepSize"]
+                        offsets.append(machine["focusDistance"] - header.CylinderRadius - focus)
+                        self.assertAlmostEqual(offsets[-1], delta * (1 - (2 * place - 1) ** 2), delta=10)
+                self.assertGreater(len(offsets), 12)
+                self.assertAlmostEqual(max(offsets, key=abs), delta, delta=5)
+
+    def test_pauses_that_the_job_asks_for(self):
+        self.start_plant(rpm=6)
+        job = build(noise(20), areas=({"interruptMode": 1}, {"positionX": 500.0},
+                                      {"positionX": 1000.0, "interruptMode": 2}), InterruptAfterTrack=30)
+        self.front_end.start_job(job.stream())
+        for passes in (1, 2, 2):
+            self.plant.wait_for_state("suspended")
+            self.front_end.wait(timeout=0.2)
+            self.assertEqual((self.front_end.state(), len(self.plant.passes())), ("suspended", passes))
+            self.front_end.send("resumeEngraving")
+            self.plant.wait(lambda: self.front_end.state() != "suspended")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+
+    def test_the_exhauster_is_cleaned_before_the_next_area_starts(self):
+        self.start_plant()
+        areas = [{"positionX": 500.0 * number, "cleanExhauster": number != 1} for number in range(4)]
+        for changes, cleanings in (({"cleanExhausterTimeout": 1000}, 3),
+                                   ({"cleanExhausterTimeout": 1000, "alwaysCleanExhauster": "yes"}, 4),
+                                   ({"cleanExhausterTimeout": 1000, "minCleanExhausterTimeLag": 600000}, 1),
+                                   ({}, 0)):
+            with self.subTest(changes):
+                job, since = build(noise(5), areas=areas), len(self.plant.passes())
+                self.requests.clear()
+                self.plant.configure(**changes)
+                self.front_end.hold = {"cleanExhauster"}
+                self.front_end.start_job(job.stream())
+                if cleanings:
+                    self.plant.wait(lambda: self.tasks("cleanExhauster"))
+                    self.front_end.wait(timeout=0.3)
+                    self.assertEqual(len(self.plant.passes()) - since, 1)
+                self.front_end.hold = set()
+                self.assertTrue(self.plant.finish())
+                self.assertEqual(len(self.tasks("cleanExhauster")), cleanings)
+                self.assertEqual(self.plant.differences(job, since), [])
+
+    def test_a_task_that_fails_ends_the_job(self):
+        self.start_plant(rpm=60)
+        job = build(noise(200), areas=({"cleanExhauster": True}, {"positionX": 2500.0}))
+        for task in ("prepareEngraving", "pauseEngraving", "resumeEngraving", "cleanExhauster", "followUpEngraving"):
+            with self.subTest(task):
+                self.plant.configure(cleanExhausterTimeout=1000)
+                self.front_end.refuse = {task}
+                self.front_end.start_job(job.stream())
+                if task in ("pauseEngraving", "resumeEngraving"):
+                    self.plant.wait_for_state("running")
+                    self.front_end.send("pauseEngraving")
+                if task == "resumeEngraving":
+                    self.plant.wait_for_state("suspended")
+                    self.front_end.send("resumeEngraving")
+                self.assertFalse(self.plant.finish())
+                self.assertTrue(self.front_end.signals["55_SIGNAL_TOWER_RED"])
+                self.assertEqual(self.front_end.state(), "error")
+        self.front_end.refuse = set()
+        self.assertTrue(self.plant.engrave(job))
+        self.assertFalse(self.front_end.signals["55_SIGNAL_TOWER_RED"])
+
+    def test_the_advance_returns_where_the_job_wants_it(self):
+        self.start_plant()
+        for mode, advance in ((0, 5060), (1, 5000), (2, 0), (3, 1234)):
+            with self.subTest(mode):
+                self.front_end.send("setAdvancePosition", position=1234.0)
+                self.plant.wait(lambda: self.front_end.status["advancePositionSteps"] == 1234)
+                self.assertTrue(self.plant.engrave(build(noise(6), ReturnMode=mode, AdvanceMode=BLOCK)))
+                self.assertEqual(self.front_end.status["advancePositionSteps"], advance)
+
+    def test_calibration(self):
+        self.start_plant(calibrated=False, environment={"EMULATED_BOARD_FAULTS": "stuck:advance:2:0"})
+        self.plant.wait_for_state("initializing")
+        self.assertTrue(self.front_end.calibrate())
+        self.assertIn(("D", "VINI0 active after advance calibration. Trying again (try 3)..."), self.front_end.messages)
+        self.assertNotIn(("D", "VINI0 active after advance calibration. Trying again (try 4)..."),
+                         self.front_end.messages)
+        self.assertEqual(self.front_end.status["advancePositionSteps"], 0)
+        self.front_end.send("calibrate", toCalibrate="[ROLLER]")
+        self.plant.wait_for_message("Cannot calibrate roller drive")
+        self.front_end.send("calibrate", toCalibrate="[WHEEL]")
+        self.plant.wait_for_message("unknown drive enum set: [WHEEL]")
+        self.assertEqual(self.plant.terminate(), ORDERLY)
+
+
+if __name__ == "__main__":
+    unittest.main()
