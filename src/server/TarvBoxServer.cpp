@@ -51,9 +51,7 @@ void RunBodies() {
 
 void ReadOptions() {
     TarvBoxServer_DefineOptions();
-    if (SOption2_GetOptions()) return;
-    SOption2_Usage("");
-    Processe_Exit();
+    if (!SOption2_GetOptions()) Processe_Exit(); // it has told the reason
 }
 
 // The board can't be opened before the machine is known.
