@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <string>
 #include <string_view>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -16,8 +18,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
-constexpr std::size_t fewestRounds = 9;
-constexpr Seconds longEnough = std::chrono::milliseconds(400), sample = std::chrono::milliseconds(1);
+constexpr std::size_t fewestRounds = 5;
+constexpr Seconds longEnough = std::chrono::milliseconds(500), sample = std::chrono::milliseconds(1);
 
 struct Entry {
     std::string_view path, bound;
@@ -59,8 +61,15 @@ std::string TimeText(double seconds) {
     const auto [factor, unit] = seconds < 1e-6   ? std::pair(1e9, "ns")
                                 : seconds < 1e-3 ? std::pair(1e6, "us")
                                                  : std::pair(1e3, "ms");
-    std::snprintf(text, sizeof text, "%.3g %s", seconds * factor, unit);
+    const double value = seconds * factor;
+    std::snprintf(text, sizeof text, "%.*f %s", value < 10 ? 2 : value < 100 ? 1 : 0, value, unit);
     return text;
+}
+
+void Print(const Entry& entry) {
+    std::printf("%-52s %9s  %-34s %9s %6.2f %5.3g%s\n", entry.path.data(), TimeText(result.path).c_str(),
+                entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal,
+                result.ratio > entry.goal ? "  missed" : "");
 }
 
 bool Wanted(const Entry& entry, int count, char** words) {
@@ -89,23 +98,31 @@ void Compare(FunctionRef<void()> path, FunctionRef<void()> bound) {
 
 void Require(bool condition, const char* what) {
     if (condition) return;
-    std::fprintf(stderr, "\n%s\n", what);
-    RemovePlace();
+    std::fprintf(stderr, "%s\n", what);
     std::_Exit(1);
 }
 
 int main(int argc, char** argv) {
     MakePlace();
-    std::printf("%-50s %9s  %-44s %9s %6s %5s\n", "path", "time", "bound", "time", "ratio", "goal");
+    std::printf("%-52s %9s  %-34s %9s %6s %5s\n", "path", "time", "bound", "time", "ratio", "goal");
     std::ranges::sort(Entries(), {}, &Entry::path);
+    bool measured = true;
     for (const Entry& entry : Entries()) {
         if (!Wanted(entry, argc - 1, argv + 1)) continue;
-        entry.measure();
-        std::printf("%-50s %9s  %-44s %9s %6.2f %5.3g%s\n", entry.path.data(), TimeText(result.path).c_str(),
-                    entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal,
-                    result.ratio > entry.goal ? "  missed" : "");
+        // Threads and memory that one row leaves behind would slow the next ones.
         std::fflush(stdout);
+        const pid_t child = fork();
+        if (child == 0) {
+            entry.measure();
+            Print(entry);
+            std::fflush(stdout);
+            std::_Exit(0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        if (status != 0) std::printf("%-52s was not measured\n", entry.path.data());
+        measured = measured && status == 0;
     }
     RemovePlace();
-    return 0;
+    return measured ? 0 : 1;
 }
