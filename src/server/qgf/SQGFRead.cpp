@@ -98,7 +98,8 @@ bool PassOver(SQGF& qgf, std::size_t size) {
     return true;
 }
 
-// Runs without their size in front. Only what the line certainly still has is taken at a time.
+// Runs without their size in front. A file's directory knows it; of a stream only what the line certainly
+// still has is taken at a time.
 bool TakeRuns(SQGF& qgf, std::int64_t length, SQGFWindow& window) {
     const bool pairs = qgf.params.coding == SQGFCoding::Greyscale;
     const std::size_t longestRun = pairs ? 255 : 128, runSize = pairs ? 2 : 1;
@@ -106,7 +107,8 @@ bool TakeRuns(SQGF& qgf, std::int64_t length, SQGFWindow& window) {
     std::size_t stored = static_cast<std::size_t>(length) / runSize;
     while (window.position < width && !window.full() && stored > 0) {
         const std::size_t before = window.position;
-        const std::size_t runs = std::min((width - before + longestRun - 1) / longestRun, stored);
+        const std::size_t most = width - before, least = (most + longestRun - 1) / longestRun;
+        const std::size_t runs = std::min(length == SQGF_anyLength ? least : most, stored);
         if (!TakeData(qgf, qgf.buffer, runs * runSize)) return false;
         SQGF_BufferToScanRLC({qgf.buffer.data(), runs * runSize}, qgf.params.coding, window);
         if (!window.full() && window.position - before < runs) return false; // some are empty
