@@ -293,7 +293,10 @@ void BFileIO_PreserveTABs(BFileIO file) {
 }
 
 void BFileIO_WriteChar(BFileIO file, char c) {
-    if (Usable(file)) Check(std::putc(c, file.stream) != EOF);
+    if (!Usable(file)) return;
+    const bool written = std::putc(c, file.stream) != EOF;
+    if (!written) At(fileno(file.stream)).lost = CodeOf(errno);
+    Check(written);
 }
 
 void BFileIO_Flush(BFileIO file) {

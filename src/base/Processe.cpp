@@ -114,8 +114,15 @@ void ReportCrash(std::string_view reason) {
 
 void DoNothing(QLsignal) {}
 
+// The report and the termination procedures may wait for ever for a lock that the signal interrupted.
+void LimitTheEnd() {
+    ql_signal(SIGALRM, [](int) { ::_exit(static_cast<int>(ExitStatus::Fatal)); });
+    ::alarm(10);
+}
+
 void OnQuit(QLsignal) {
     exitStatus = ExitStatus::Fatal;
+    LimitTheEnd();
     Processe_CleanupAndExit();
 }
 
@@ -128,9 +135,7 @@ void OnFault(QLsignal signal) {
                                   : signal == QLsignal::Fpe ? "SIGFPE"
                                                             : "SIGBUS";
     exitStatus = ExitStatus::Fatal;
-    // The report and the termination procedures may wait for ever for a lock that the fault interrupted.
-    ql_signal(SIGALRM, [](int) { ::_exit(static_cast<int>(ExitStatus::Fatal)); });
-    ::alarm(10);
+    LimitTheEnd();
     WriteRaw({"***AbortHandler caught ", name, " (", programName, ").\n"});
     if (!exiting) ReportCrash(name);
     if (!writeCore) {
@@ -397,7 +402,10 @@ int Processe_Fork() {
         chain->clear();
         writeCore = true;
         runFile->clear();
+        // A stopped file ends the child here: its parent must not take that for a success.
+        const ExitStatus status = std::exchange(exitStatus, ExitStatus::Error);
         if (!DirAcces_CheckFlag("NO_RUN_FILE")) CreateRunFile();
+        exitStatus = status;
     }
     SCipcSig_LeaveCriticalRegion();
     return pid;

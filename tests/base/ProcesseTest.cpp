@@ -234,6 +234,11 @@ TEST(Processe, Commands) {
     EXPECT_EQ(Processe_ExecuteCommand("exec sleep 5", 100), CommandResult::NotRun);
     EXPECT_EQ(Processe_prError, prTimeLimit);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+
+    const std::string stopFile = DirAcces_IncludeSpecialPath(SpecialPath::Data, "stopped");
+    DirAcces_Touch(stopFile);
+    EXPECT_EQ(Processe_ExecuteCommand("exit 0", 5000), CommandResult::Failed); // was never run
+    DirAcces_Remove(stopFile);
 }
 
 TEST(Processe, LooksAtOtherProcesses) {
