@@ -207,7 +207,7 @@ void ReadAndClose(BFileIO file, std::string_view program, Reading reading) {
 
 bool Merge(const std::string& path, std::string_view section) {
     BFileIO file = OpenQuietly(path);
-    if (!file) return true;
+    if (!file) return BFileIO_ioError == ioNotFound; // one that is there but can't be read is not replaced
     const bool done = ReadSettings(file, section, Reading::Merging);
     ErrorLevel level;
     BFileIO_Close(file);

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -152,6 +153,13 @@ TEST(SrcFile, KeepsTheOldFileWhenSavingFails) {
     DirEntry entry;
     for (bool more = DirAcces_GetFirstEntry(entry); more; more = DirAcces_GetNextEntry(entry))
         EXPECT_EQ(entry.name.find(".tmp"), npos) << entry.name;
+}
+
+TEST(SrcFile, DoesNotReplaceAFileThatItCannotRead) {
+    SrcFile_DefineCard("copies", copies);
+    std::filesystem::create_symlink(".testrc", ".testrc");
+    EXPECT_EQ(ErrorOf([] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); }), srcRefused);
+    EXPECT_TRUE(std::filesystem::is_symlink(".testrc"));
 }
 
 TEST(SrcFile, KeepsTheOldFileOnAFullDisk) {
