@@ -133,6 +133,8 @@ TEST(SAttribs, WritesAsManyElementsAsTheCountSays) {
     EXPECT_EQ(generate(declared, list, {}, counts), " {\n    r         = [ 1, 2, 3 ];\n    }");
     count = 1000; // never more than there are
     EXPECT_EQ(generate(declared, list, {}, counts), " {\n    r         = [ 1, 2, 3, 0 ];\n    }");
+    count = -1; // nor fewer than there must be
+    EXPECT_EQ(generate(declared, list, {}, counts), " {\n    r         = [ 1, 2 ];\n    }");
     EXPECT_EQ(parseInto(declared, list, "{ N = 1 }"), SAttriPaError::None);
     EXPECT_EQ(generate(declared, list), " {\n    N         = 1;\n    r         = [ 1, 2 ];\n    }");
 }

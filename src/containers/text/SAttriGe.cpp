@@ -135,9 +135,10 @@ private:
             if (!declaration) problem = " not found in scheme";
             if (!attribute) problem = " not found in attribute list";
         }
-        if (isCount && (attribute->field || attribute->own.size() >= 4))
-            return std::clamp<std::size_t>(
-                load<std::uint32_t>(static_cast<const std::byte*>(attribute->value())), type.from, type.to);
+        if (isCount && (attribute->field || attribute->own.size() >= 4)) {
+            const auto count = load<std::int32_t>(static_cast<const std::byte*>(attribute->value()));
+            return std::clamp(static_cast<std::size_t>(std::max(count, 0)), type.from, type.to);
+        }
         OutIn_WriteStringLn(FileIO_stderr, nameOf(type.countName) + problem);
         return type.to;
     }
