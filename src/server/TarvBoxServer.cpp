@@ -15,6 +15,7 @@
 #include "server/protocol/FVlog.h"
 #include "server/qgf/SQGF.h"
 
+#include <csignal>
 #include <cstdio>
 #include <unistd.h>
 
@@ -110,6 +111,8 @@ void TarvBoxServer_Main(int argc, char** argv) {
     RunBodies();
     Processe_SetApplicationType(ApplicationType::Daemon);
     Processe_SetExitStatus(ExitStatus::Error);
+    // The end of the terminal must not leave the beams on either.
+    Processe_InstallSignalHandlerConditionally(QLsignal::Hup, [](QLsignal) { std::raise(SIGTERM); });
     {
         ErrorLevel level; // without it the built-in texts are shown
         Messages_UseMsgCat("REREDOViru");

@@ -70,12 +70,13 @@ DriveStop StopOf(bool emergency) {
 // ----------------------------------------------------------------------------------------------
 
 Reply StartEngraving(Parameters& parameters) {
+    std::string uri, sourceHost;
+    const bool named = parameters.Get("ruzURI", uri);
+    FVrequest_GetString(parameters.request(), "sourceHostIP", sourceHost);
     if (Server().engraving)
         return Message(FVmessageCategory::Error, 2,
                        "Cannot start second engraving, there is already one running");
-    std::string uri, sourceHost;
-    if (!parameters.Get("ruzURI", uri)) return nullptr;
-    FVrequest_GetString(parameters.request(), "sourceHostIP", sourceHost);
+    if (!named) return nullptr;
     Server().engraving = TarvEngraving_CreateFTP(uri, sourceHost);
     return nullptr;
 }
@@ -170,11 +171,12 @@ Reply Calibrate(Parameters& parameters) {
 
 Reply SetLaserBeamsDirect(Parameters& parameters) {
     TarvBoxServerState& server = Server();
+    const FVparameter* levels = nullptr;
+    const bool given = parameters.Get("levels", levels);
     if (server.engraving)
         return Message(FVmessageCategory::Error, 19,
                        "Cannot activate DirectAccess because an engraving is running");
-    const FVparameter* levels = nullptr;
-    if (!parameters.Get("levels", levels)) return nullptr;
+    if (!given) return nullptr;
     server.directBeamLevels = FVparameter_Copy(levels);
     server.newDirectBeamLevels = true;
     server.directAccess = true;

@@ -110,6 +110,9 @@ class Machine(unittest.TestCase):
     def test_calibration(self):
         self.start_plant(calibrated=False, environment={"EMULATED_BOARD_FAULTS": "stuck:advance:2:0"})
         self.plant.wait_for_state("initializing")
+        self.front_end.start_job(build(noise(5)).stream())
+        self.plant.wait(lambda: self.front_end.sender.ended)
+        self.assertEqual((self.plant.passes(), len(self.front_end.errors())), ([], 1))
         self.assertTrue(self.front_end.calibrate())
         self.assertIn(("D", "VINI0 active after advance calibration. Trying again (try 3)..."), self.front_end.messages)
         self.assertNotIn(("D", "VINI0 active after advance calibration. Trying again (try 4)..."),

@@ -133,15 +133,16 @@ class Operator(unittest.TestCase):
         self.assertEqual(self.plant.beams(), [])
 
     def test_a_signal_ends_everything_in_order(self):
-        for state in ("idle", "preparing", "running", "suspended", "beams"):
-            with self.subTest(state):
+        for state, number in (("idle", signal.SIGTERM), ("preparing", signal.SIGTERM), ("running", signal.SIGTERM),
+                              ("suspended", signal.SIGTERM), ("beams", signal.SIGTERM), ("beams", signal.SIGHUP)):
+            with self.subTest(state, signal=number):
                 self.start_plant(changes={"ftpPassword": "open-sesame"})
                 if state == "beams":
                     self.front_end.send("setLaserBeamsDirect", levels=BEAMS)
                     self.plant.wait(self.plant.beams)
                 elif state != "idle":
                     self.start(state=state)
-                self.assertEqual(self.plant.kill(signal.SIGTERM), ORDERLY)
+                self.assertEqual(self.plant.kill(number), ORDERLY)
                 self.assertEqual(self.plant.beams(), [])
                 if state != "idle":
                     self.assertIn(self.plant.events()[-1], ("STOP", "DIRE"))

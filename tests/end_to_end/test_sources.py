@@ -1,11 +1,14 @@
 """A job comes over the data connection, from a local path or by FTP, to the board or to the simulator."""
 import os
+import socket
 import unittest
 
 from ftp_server import FTPServer
 from plant import Plant
 
 from area_jobs import build, noise
+from standins.drum import drum
+from standins.frontend.frontend import DATA_PORT
 
 
 def two_areas():
@@ -41,6 +44,24 @@ class Sources(unittest.TestCase):
                 self.assertEqual(os.listdir(plant.path("tmp")), [])
         first = rotations["online", False]
         self.assertEqual([name for name, found in rotations.items() if found != first], [])
+
+    def test_jobs_wait_for_their_turn(self):
+        first, second, third = (build(noise(lines), areas=({}, {"positionX": 3000.0})) for lines in (150, 7, 9))
+        with Plant(rpm=6) as plant:
+            front_end, path = plant.front_end, third.save(plant.path("projects", "third"))[0]
+            front_end.start_job(first.stream())
+            plant.wait_for_state("running")
+            with socket.create_connection(("localhost", DATA_PORT)) as sender:
+                sender.sendall(b"".join(second.stream()))       # and closes at once
+            front_end.send("startEngraving", ruzURI=path)
+            front_end.send("setLaserBeamsDirect", levels=[1.0])
+            plant.wait(lambda: len(front_end.results) == 2)
+            self.assertEqual(front_end.errors(), ["Cannot start second engraving, there is already one running",
+                                                  "Cannot activate DirectAccess because an engraving is running"])
+            plant.wait_for_state("idle")
+            self.assertTrue(plant.engrave_uri(path))
+            for job, since in ((third, 4), (second, 2), (first, 0)):
+                self.assertEqual(list(drum.compare(plant.passes()[since:since + 2], job, front_end.values)), [])
 
     def test_an_ftp_server_that_has_no_patience(self):
         job = build(noise(100), areas=({}, {"QGFNumber": 1, "positionX": 2000.0}))
