@@ -355,6 +355,10 @@ def main(arguments=None):
             return options.run(front_end, options)
         except ConnectionLost:
             raise
+        except BrokenPipeError:         # nobody reads the output any more
+            os.dup2(os.open(os.devnull, os.O_WRONLY), sys.stdout.fileno())
+            leave_safely(front_end, display, options.command)
+            return 0
         except BaseException as error:
             leave_safely(front_end, display, options.command)
             if not isinstance(error, KeyboardInterrupt):
