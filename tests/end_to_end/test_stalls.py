@@ -1,5 +1,6 @@
 """A sender that stalls in the middle of a job, on a drum that doesn't wait."""
 import itertools
+import socket
 import time
 import unittest
 
@@ -75,6 +76,14 @@ class Stalls(unittest.TestCase):
         self.front_end.send("resumeEngraving")
         self.assertTrue(self.plant.finish())
         self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_sender_that_vanishes(self):
+        self.start(build(noise(HALF + 5)))
+        self.plant.wait_for_state("running")
+        self.front_end.sender.connection.shutdown(socket.SHUT_WR)
+        self.assertFalse(self.plant.finish())
+        self.assertIn("STOP", self.plant.events())
+        self.assertIn("Cannot read scan line", self.front_end.errors()[0])
 
     def test_an_emergency_stop_while_data_are_missing(self):
         self.start(build(noise(HALF + 5)))
