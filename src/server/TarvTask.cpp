@@ -160,7 +160,8 @@ void TarvTask_Cancel(TarvTask* task, FVmachine* machine) {
     if (!task) return;
     const Owned<FVrequest> request = FVrequest_Create("cancelTask", FVmachine_peerName);
     Add(request, "taskId", task->id);
-    if (FVmachine_SendRequest(machine, request, false)) canceledTasks->insert(task->id);
+    FVmachine_SendRequest(machine, request, false);
+    canceledTasks->insert(task->id); // also without a front-end: the next one must not get the task
 }
 
 void TarvTask_CancelAllRunningTasks(FVmachine* machine) {
