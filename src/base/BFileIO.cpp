@@ -227,6 +227,7 @@ bool BFileIO_PClose(BFileIO& file) {
     return pclose(stream) != 0 || !flushed || lost != ioNone;
 }
 
+// The program is one thread, so that streams need no lock, which would take half the time of small pieces.
 void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
     BFileIO_bytesTransferred = 0;
     if (!Usable(file) || count == 0) return;
@@ -237,7 +238,7 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
         entry.pushedBack = false;
         bytes[done++] = entry.last;
     }
-    done += std::fread(bytes + done, 1, count - done, file.stream);
+    done += fread_unlocked(bytes + done, 1, count - done, file.stream);
     BFileIO_bytesTransferred = done;
     if (done == count) return;
     const bool failed = std::ferror(file.stream) != 0;
@@ -253,7 +254,7 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
 void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count) {
     BFileIO_bytesTransferred = 0;
     if (!Usable(file)) return;
-    BFileIO_bytesTransferred = std::fwrite(buffer, 1, count, file.stream);
+    BFileIO_bytesTransferred = fwrite_unlocked(buffer, 1, count, file.stream);
     if (BFileIO_bytesTransferred < count) At(fileno(file.stream)).lost = BFileIO_ioError = CodeOf(errno);
 }
 
@@ -267,7 +268,7 @@ void BFileIO_ReadChar(BFileIO file, char& c) {
     }
     int next;
     do {
-        next = std::getc(file.stream);
+        next = getc_unlocked(file.stream);
     } while (next == '\r');
     if (next == EOF) {
         BFileIO_ioError = ioEndOfFile;
@@ -294,7 +295,7 @@ void BFileIO_PreserveTABs(BFileIO file) {
 
 void BFileIO_WriteChar(BFileIO file, char c) {
     if (!Usable(file)) return;
-    const bool written = std::putc(c, file.stream) != EOF;
+    const bool written = putc_unlocked(c, file.stream) != EOF;
     if (!written) At(fileno(file.stream)).lost = CodeOf(errno);
     Check(written);
 }
