@@ -154,7 +154,8 @@ FileIO FileIO_Open(std::string_view name, FileAccessMode mode) {
     FileIO_ioError = ioNone;
     constexpr int flags[] = {O_RDONLY, O_WRONLY, O_RDWR};
     while (true) {
-        const int descriptor = open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)]);
+        const int descriptor =
+            open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)] | O_CLOEXEC);
         if (descriptor >= 0 || errno != EINTR) return Opened(descriptor, name);
         Processe_ServeSignals(); // came while a named pipe waited for its other end
     }
@@ -167,7 +168,7 @@ FileIO FileIO_Create(std::string_view name, FileAccessMode mode) {
         return {};
     }
     const int access = mode == FileAccessMode::Write ? O_WRONLY : O_RDWR;
-    return Opened(open(std::string(name).c_str(), access | O_CREAT | O_TRUNC, 0666), name);
+    return Opened(open(std::string(name).c_str(), access | O_CREAT | O_TRUNC | O_CLOEXEC, 0666), name);
 }
 
 FileIO FileIO_Dup(FileIO file) {

@@ -2,6 +2,7 @@
 
 #include "base/BConvert.h"
 #include "base/DirAcces.h"
+#include "base/FileReplacement.h"
 #include "base/Messages.h"
 #include "base/OutIn.h"
 #include "image/SQIFinfo.h"
@@ -92,27 +93,17 @@ Owned<SImgGrad> SImgGrad_Load(std::string_view name) {
 bool SImgGrad_Save(const SImgGrad* gradation) {
     if (!gradation) return false;
     const ErrorLevel level;
-    const std::string temporary = gradation->name + ".tmp"; // the old file stays until the new one is whole
-    FileIO file = FileIO_Create(temporary, FileAccessMode::Write);
-    if (!file) return false;
-    bool written = OutIn_WriteIntLn(file, magic, 0) && OutIn_WriteIntLn(file, version, 0) &&
+    FileReplacement replacement(gradation->name);
+    const FileIO file = replacement.file();
+    bool written = file && OutIn_WriteIntLn(file, magic, 0) && OutIn_WriteIntLn(file, version, 0) &&
                    OutIn_WriteIntLn(file, gradation->flag, 0);
     for (const Owned<SRGrada>& curve : gradation->curves) {
         if (!curve) break;
         written = written && OutIn_WriteLn(file) && SRGrada_Save(curve, file);
     }
-    FileIO_Close(file);
-    written = written && FileIO_ioError == ioNone;
-    if (written) {
-        DirAcces_AtomicRename(temporary, gradation->name);
-        written = DirAcces_dirError == dirNone;
-    }
-    if (written) {
-        DirAcces_ChMod(gradation->name, 0666);
-    } else {
-        DirAcces_RemoveFile(temporary);
-    }
-    return written;
+    if (!replacement.Finish(written)) return false;
+    DirAcces_ChMod(gradation->name, 0666);
+    return true;
 }
 
 void SImgGrad_Destroy(Owned<SImgGrad>& gradation) {

@@ -573,7 +573,7 @@ std::size_t SBlckFil_ReadBlock(SBlckFil& file, std::int32_t block, BytesOut data
 }
 
 void SBlckFil_SwapBlocks(SBlckFil& file, std::int32_t a, std::int32_t b) {
-    if (a < 0 || b < 0 || file.tables != Tables::Ready || (!Find(file, a) && !Find(file, b))) return;
+    if (a < 0 || b < 0 || !HasTables(file) || (!Find(file, a) && !Find(file, b))) return;
     if (!HasRoomFor(file, std::max(a, b) + 1)) return;
     AddUpTo(file, std::max(a, b));
     std::swap(file.blocks[static_cast<std::size_t>(a)], file.blocks[static_cast<std::size_t>(b)]);

@@ -426,7 +426,7 @@ ChannelSet STileFil_SetChannelAccess(STileFil& file, const ChannelSet& set) {
         if (set.has(c)) wanted.add(c);
     }
     if (!file.separate() || wanted == file.access) return file.access;
-    if (!file.busy.empty()) return {};
+    if (!file.busy.empty() || wanted.empty()) return {};
     STileFil_Do(file, [&] {
         STileFil_FlushTiles(file);
         STileFil_SetPlanes(file, wanted);

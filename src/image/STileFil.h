@@ -73,7 +73,8 @@ void STileFil_PutVScan(STileFil& file, std::int32_t x, std::int32_t y, std::int3
 // ---- Channels: a scan's channels are the selected ones in their order -----------------------------------
 
 bool STileFil_SetChannelSelect(STileFil& file, const ChannelSet& set); // FALSE for what isn't accessed
-// Only with separate channels: the others cost no memory then. Empty while tiles are in use.
+// Only with separate channels: the others cost no memory then. Empty, and nothing has changed, while tiles
+// are in use and when the image has none of the set.
 ChannelSet STileFil_SetChannelAccess(STileFil& file, const ChannelSet& set);
 ChannelSet STileFil_GetChannelAccess(const STileFil& file);
 std::int32_t STileFil_AddChannels(STileFil* file, std::int32_t count); // how many; they are accessed then

@@ -44,7 +44,7 @@ public:
         cut_ |= count > left();
         if (cut_) return {};
         position_ += count;
-        return {&bytes_[position_ - count], count};
+        return {bytes_.data() + position_ - count, count};
     }
     std::uint8_t getByte();
     std::int32_t getNumber();

@@ -229,7 +229,8 @@ std::size_t ChannelsOf(const SScan& scan) {
 bool Accepts(const ScalQImg& stage, const SScan& scan) {
     const bool runs = bool(scan.rChannel);
     const std::size_t needed = runs ? scan.entries : stage.x.source;
-    if (ChannelsOf(scan) < stage.channels || needed == 0 || needed > scan.allocLength) {
+    const bool isRead = !ScalQImg_DontCare(stage);
+    if (ChannelsOf(scan) < stage.channels || (isRead && (needed == 0 || needed > scan.allocLength))) {
         return Fail(ScalQImgError::RowTooSmall);
     }
     if (stage.ready) return Fail(ScalQImgError::RowPending);

@@ -93,7 +93,7 @@ void ScanOps_Fail(ScanOpsError code) {
 }
 
 void ScanOps_SetNeededTmpBufferSize(std::size_t size) {
-    if (size > ScanOps_tmpBufferSize) ReplaceTmpBuffer(size / 100 * 110 + 1);
+    if (size > ScanOps_tmpBufferSize) ReplaceTmpBuffer(std::max(size / 100 * 110 + 1, ScanOps_plainSize));
 }
 
 Owned<SScan> ScanOps_WhiteScan() {

@@ -54,6 +54,8 @@ TEST(SBlckFil, KeepsEveryBlock) {
             ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
             longest = std::max(longest, std::filesystem::file_size("blocks"));
             file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+            SBlckFil_SwapBlocks(*file, 0, 1);
+            std::swap(expected[0], expected[1]);
             for (const auto& [number, bytes] : expected) ASSERT_EQ(Read(*file, number), bytes);
         }
         char header[20];

@@ -205,6 +205,11 @@ TEST(SImagBuf, LeavesNothingBehind) {
     Child child("LeavesBuffersOpen");
     EXPECT_EQ(child.status(), 0) << child.errors();
     EXPECT_EQ(TemporaryFiles(), 0u);
+
+    // Nor does a program that goes on for longer than this one keep the space on the disk.
+    const auto buffer = SImagBuf_Create(3000, 3000, 1);
+    EXPECT_EQ(FileInUse(), ".QIF");
+    EXPECT_NE(std::system("ls -l /proc/self/fd | grep QIF"), 0);
 }
 
 TEST(SImagBuf, TellsTheWriterThatTheDiskIsFull) {

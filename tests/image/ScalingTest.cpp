@@ -100,6 +100,7 @@ TEST(Scaling, RowsInRuns) {
     for (const std::int32_t width : {1, 7, 300, 1000, 5000}) {
         auto plain = ScanOf({RandomPixels(random, 1000), RandomPixels(random, 1000)});
         auto runs = SScan_Create(2, 1000, true), scaledRuns = SScan_Create(2, 5000, true);
+        const auto unread = SScan_Create(2, 1000, true);
         SScan_Compress(plain, runs);
         auto scaled = SScan_Create(2, 5000, false), expanded = SScan_Create(2, 5000, false);
         const std::int32_t target = std::max(width, 2);
@@ -107,7 +108,7 @@ TEST(Scaling, RowsInRuns) {
              b = ScaleImg_Create(1000, 4, target, 2, 2, nearest);
         for (int row = 0; row < 4; ++row) {
             ScaleImg_PutScan(*a, *plain);
-            ScaleImg_PutScan(*b, *runs);
+            ScaleImg_PutScan(*b, ScaleImg_DontCare(*b) ? *unread : *runs);
             ASSERT_EQ(ScaleImg_DataReady(*b), row % 2 == 1);
             if (row % 2 == 0) continue;
             ScaleImg_GetScan(*a, *scaled);

@@ -285,6 +285,7 @@ TEST(STileFil, TakesUpChannelsWhileItIsWritten) {
     EXPECT_EQ(STileFil_GetChannelAccess(*file), (ChannelSet{1, 2}));
     STileFil_SetChannelSelect(*file, {2});
     fill(30);
+    EXPECT_EQ(STileFil_SetChannelAccess(*file, {7}), ChannelSet()); // there is none: all stays as it is
     EXPECT_EQ(STileFil_SetChannelAccess(*file, {1}), (ChannelSet{1}));
     fill(20);
     EXPECT_EQ(STileFil_AddChannels(file, 200), 125);
