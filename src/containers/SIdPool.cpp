@@ -61,6 +61,12 @@ SIdPoolId SIdPool_EnterId(std::string_view text) {
     return id;
 }
 
+std::string SIdPool_GetId(SIdPoolId id) {
+    std::string name;
+    SIdPool_GetId(id, name);
+    return name;
+}
+
 void SIdPool_GetId(SIdPoolId id, TextOut name) {
     name.set(id == SIdPool_NoName ? SIdPool_nonameStr : entryAt(*pool->names, id).name.view());
 }

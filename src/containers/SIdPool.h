@@ -9,6 +9,7 @@
 #include "base/Text.h"
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 using SIdPoolId = std::uint32_t;
@@ -17,6 +18,7 @@ inline constexpr SIdPoolId SIdPool_NoName = 65535;
 inline constexpr std::string_view SIdPool_nonameStr = "???"; // its text
 
 SIdPoolId SIdPool_EnterId(std::string_view name); // the number it has, or a new one
+std::string SIdPool_GetId(SIdPoolId id);
 void SIdPool_GetId(SIdPoolId id, TextOut name);
 
 // Pools in files: a raw form, and a portable one on buffered files. Loading enters the names; the numbers

@@ -29,7 +29,7 @@ class End {
 public:
     End() = default;
     End(const std::string& path, int flags)
-        : descriptor_(open(path.c_str(), flags | O_CLOEXEC | O_NOFOLLOW)) {}
+        : descriptor_(open(path.c_str(), flags | O_CLOEXEC | O_NOFOLLOW, 0)) {} // 0: nobody opens a lock
     End(End&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
     End& operator=(End&& other) noexcept {
         if (this != &other) shut(std::exchange(other.descriptor_, -1));

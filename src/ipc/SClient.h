@@ -1,8 +1,7 @@
 // The client's side of a request protocol: a connection that is made again whenever it is needed.
 //
-//     Owned<SClient> client = SClient_Connect("", 5000, SClientType::Requester, std::move(protocol),
-//     nullptr); if (!SClient_SendRequest(client, "RESERVE", 1, parameters, result)) SClient_GetError(client,
-//     reason);
+//     Owned<SClient> client = SClient_Connect("", 5000, SClientType::Requester, std::move(protocol), yield);
+//     if (SClient_SendRequest(client, "RESERVE", 1, parameters, result)) ...
 //
 // A server on this machine that doesn't run is started. While it waits, the client calls the yield procedure
 // some ten times a second; that must not use the same client. Nothing is raised.

@@ -147,6 +147,7 @@ TEST(Scanner, ReportsWhatIsWrongAndGoesOn) {
         {"INCLUDE \"missing\" a", "a", "The file to include wasn't found"},
         {"INCLUDE \"$LOOP\" a", "a", "The file to include wasn't found"},
         {"INCLUDE \"again\" a", "a a a a a a a a a a a a a a a a a", "Too many files include each other"},
+        {"INCLUDE \"tail\" a", "", "Too many files include each other"},
         {"a \"b", "a \"b\"", "The text isn't closed before the end"},
         {"a (* (* *)", "a", "The comment isn't closed before the end"},
         {"MACRO self; self END MACRO self a", "self a", "Too many macros call each other"},
@@ -160,6 +161,7 @@ TEST(Scanner, ReportsWhatIsWrongAndGoesOn) {
     };
     DirAcces_PutEnvVar("LOOP", "$LOOP");
     put("again", "INCLUDE \"again\" a");
+    put("tail", "INCLUDE \"tail\""); // is left before it is included again
     SMacros_EchoMode(7);
     SEchoBuf_MessageOnError(true);
     SEchoBuf_DefineErrorHandler(collect);

@@ -14,18 +14,6 @@ namespace {
 
 constexpr std::size_t listColumns = 12; // that an element of a list needs
 
-std::string nameOf(SIdPoolId id) {
-    std::string name;
-    SIdPool_GetId(id, name);
-    return name;
-}
-
-const SAttribute* find(const SAttribs& list, SIdPoolId name) {
-    const auto found = std::find_if(list.begin(), list.end(),
-                                    [&](const SAttribute& attribute) { return attribute.name == name; });
-    return found == list.end() ? nullptr : &*found;
-}
-
 // All bytes of the type. A value of an old file may be shorter; what it lacks is zero.
 class Value {
 public:
@@ -123,11 +111,11 @@ private:
     std::size_t countOf(const SAttriType& type) {
         if (type.countName == SIdPool_NoName) return type.to;
         const char* problem = " has illegal type (CARDINAL or INTEGER) required";
-        const SAttribute* attribute = find(counts_, type.countName);
+        const SAttribute* attribute = SAttribs_Find(counts_, type.countName);
         bool isCount = attribute && (attribute->type == SAttribsType::Integer ||
                                      attribute->type == SAttribsType::Cardinal);
         if (!attribute) {
-            attribute = find(list_, type.countName);
+            attribute = SAttribs_Find(list_, type.countName);
             const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme_, type.countName);
             isCount = attribute && declaration &&
                       (declaration->type.kind == SAttriKind::Integer ||
@@ -139,7 +127,7 @@ private:
             const auto count = load<std::int32_t>(static_cast<const std::byte*>(attribute->value()));
             return std::clamp(static_cast<std::size_t>(std::max(count, 0)), type.from, type.to);
         }
-        OutIn_WriteStringLn(FileIO_stderr, nameOf(type.countName) + problem);
+        OutIn_WriteStringLn(FileIO_stderr, SIdPool_GetId(type.countName) + problem);
         return type.to;
     }
 
@@ -165,13 +153,13 @@ void SAttriGe_GenerateAttrList(FileIO file, std::size_t indent, const SAttriSche
     for (const SAttribute& attribute : list) {
         const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme, attribute.name);
         if (!declaration) {
-            Messages_SupplyAdditionalInfo(nameOf(attribute.name));
+            Messages_SupplyAdditionalInfo(SIdPool_GetId(attribute.name));
             Messages_Error("SAttriGe", 1);
             continue;
         }
         if (!attribute.value()) continue;
         const Value value(attribute, declaration->type);
-        if (isDefault(declaration->type, value, find(defaults, attribute.name))) continue;
+        if (isDefault(declaration->type, value, SAttribs_Find(defaults, attribute.name))) continue;
         if (first) {
             SyntaxGe_WriteString(file, " {");
             SyntaxGe_NextLine(file, indent + 4);

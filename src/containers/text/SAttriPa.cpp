@@ -288,10 +288,8 @@ bool parseAttribute(const SAttriScheme& scheme, SAttribs& list) {
     Scanner_GetSym();
     if (!expect(Equal, Error::Equal)) return false;
     const SAttriType& type = declaration->type;
-    const auto found = std::find_if(list.begin(), list.end(), [&](const SAttribute& attribute) {
-        return attribute.name == declaration->name;
-    });
-    if (found == list.end()) {
+    SAttribute* found = SAttribs_Find(list, declaration->name);
+    if (!found) {
         SAttribs_AddNewTypedAttribute(list, codeOf(type), declaration->name, type.size);
         return parseValue(type, list.front().own.data());
     }

@@ -16,9 +16,10 @@ constexpr std::size_t headSize = 24;
 constexpr ByteOrder own =
     std::endian::native == std::endian::big ? ByteOrder::BigEndian : ByteOrder::LittleEndian;
 
-template <class List> auto find(List& list, SIdPoolId name) {
-    return std::find_if(list.begin(), list.end(),
-                        [&](const SAttribute& attribute) { return attribute.name == name; });
+template <class List> auto* find(List& list, SIdPoolId name) {
+    const auto found = std::find_if(list.begin(), list.end(),
+                                    [&](const SAttribute& attribute) { return attribute.name == name; });
+    return found == list.end() ? nullptr : &*found;
 }
 
 SAttribute& push(SAttribs& list, SAttribute attribute) {
@@ -61,14 +62,22 @@ bool loadAttribute(BFileIO file, SAttribute& attribute, std::size_t& room) {
 
 } // namespace
 
+SAttribute* SAttribs_Find(SAttribs& list, SIdPoolId name) {
+    return find(list, name);
+}
+
+const SAttribute* SAttribs_Find(const SAttribs& list, SIdPoolId name) {
+    return find(list, name);
+}
+
 void* SAttribs_GetAttribute(SAttribs& list, SIdPoolId name) {
-    const auto found = find(list, name);
-    return found == list.end() ? nullptr : found->value();
+    SAttribute* found = find(list, name);
+    return found ? found->value() : nullptr;
 }
 
 const void* SAttribs_GetAttribute(const SAttribs& list, SIdPoolId name) {
-    const auto found = find(list, name);
-    return found == list.end() ? nullptr : found->value();
+    const SAttribute* found = find(list, name);
+    return found ? found->value() : nullptr;
 }
 
 void SAttribs_AddTypedAttribute(SAttribs& list, SAttribsType type, SIdPoolId name, void* field) {
@@ -89,18 +98,17 @@ void* SAttribs_AddNewAttribute(SAttribs& list, SIdPoolId name, std::size_t size)
 
 void SAttribs_JoinAttrLists(SAttribs& destination, const SAttribs& source) {
     for (const SAttribute& attribute : SAttribs(source)) {
-        const auto found = find(destination, attribute.name);
-        if (found == destination.end()) {
-            push(destination, attribute);
-        } else {
+        if (SAttribute* found = find(destination, attribute.name)) {
             *found = attribute;
+        } else {
+            push(destination, attribute);
         }
     }
 }
 
 void SAttribs_SupplementAttrList(SAttribs& destination, const SAttribs& source) {
     for (const SAttribute& attribute : SAttribs(source))
-        if (find(destination, attribute.name) == destination.end()) push(destination, attribute);
+        if (!find(destination, attribute.name)) push(destination, attribute);
 }
 
 bool SAttribs_SaveAttrList(FileIO file, const SAttribs& list) {

@@ -25,7 +25,9 @@ struct SAttribute {
 };
 using SAttribs = std::vector<SAttribute>;
 
-void* SAttribs_GetAttribute(SAttribs& list, SIdPoolId name); // its value; null when absent
+SAttribute* SAttribs_Find(SAttribs& list, SIdPoolId name); // null when absent, as its value is
+const SAttribute* SAttribs_Find(const SAttribs& list, SIdPoolId name);
+void* SAttribs_GetAttribute(SAttribs& list, SIdPoolId name);
 const void* SAttribs_GetAttribute(const SAttribs& list, SIdPoolId name);
 
 void SAttribs_AddTypedAttribute(SAttribs& list, SAttribsType type, SIdPoolId name, void* field);

@@ -44,12 +44,6 @@ std::string message(std::uint32_t code) {
     return text;
 }
 
-std::string nameOf(SIdPoolId id) {
-    std::string name;
-    SIdPool_GetId(id, name);
-    return name;
-}
-
 bool isName(ScannerSymbol symbol) {
     return symbol == Ident || symbol == KeyWord;
 }
@@ -197,7 +191,7 @@ std::string listOfUnknown() {
     const bool more = parser->unknown.size() == mostUnknownNames;
     const std::size_t listed = parser->unknown.size() - (more ? 1 : 0);
     for (std::size_t i = 0; i < listed; ++i)
-        text.append(i > 0 ? ", " : "").append(nameOf(parser->unknown[i]));
+        text.append(i > 0 ? ", " : "").append(SIdPool_GetId(parser->unknown[i]));
     return more ? text + ", ..." : text;
 }
 
@@ -357,7 +351,7 @@ void SDataIO_ReadEnum(std::size_t& value, SDataIONames names) {
     std::string expected;
     for (std::size_t i = 0; i < names.size(); ++i) {
         if (i > 0) expected += i + 1 < names.size() ? ", " : message(105);
-        expected += nameOf(names[i]);
+        expected += SIdPool_GetId(names[i]);
     }
     SDataIO_SyntaxErrorExpected(expected);
 }

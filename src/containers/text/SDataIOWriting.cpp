@@ -40,18 +40,12 @@ void flush() {
     generator->text.clear();
 }
 
-std::string nameOf(SIdPoolId id) {
-    std::string name;
-    SIdPool_GetId(id, name);
-    return name;
-}
-
 // The line up to its value; the value is appended to what this returns.
 std::string& startLine(SIdPoolId field) {
     if (generator->text.size() > bufferSize) flush();
     std::string& text = generator->text;
     text.append(generator->indent, ' ');
-    std::string name = nameOf(field);
+    std::string name = SIdPool_GetId(field);
     if (name.size() < nameColumns) name.resize(nameColumns, ' ');
     return text.append(name).append(" = ");
 }
@@ -93,7 +87,7 @@ template <class Value> void writeArray(SIdPoolId field, std::span<const Value> v
     for (std::size_t i = 0; i < values.size(); ++i) {
         if (i > 0) text += ", ";
         if (i > 0 && i % perLine == 0)
-            text.append("\n").append(generator->indent + nameOf(field).size() + 4, ' ');
+            text.append("\n").append(generator->indent + SIdPool_GetId(field).size() + 4, ' ');
         if constexpr (std::same_as<Value, std::uint32_t>) {
             text += textOf(static_cast<std::int32_t>(values[i]));
         } else {
@@ -103,11 +97,12 @@ template <class Value> void writeArray(SIdPoolId field, std::span<const Value> v
     text += "];\n";
 }
 
-template <class Set> void writeSet(SIdPoolId field, std::size_t size, Set has) {
+template <class Set> void writeSet(SIdPoolId field, bool isEmpty, std::size_t size, Set has) {
+    if (isSuppressed(isEmpty)) return;
     std::string members;
     for (std::size_t member = 0; member < size; ++member)
         if (has(member)) members.append(members.empty() ? "" : ",").append(std::to_string(member));
-    if (!isSuppressed(members.empty())) writeLine(field, "{" + members + "}");
+    writeLine(field, "{" + members + "}");
 }
 
 } // namespace
@@ -191,22 +186,22 @@ void SDataIO_WriteBool(SIdPoolId field, bool value) {
 }
 
 void SDataIO_WriteBitset(SIdPoolId field, std::uint32_t set) {
-    writeSet(field, 32, [&](std::size_t member) { return (set >> member & 1) != 0; });
+    writeSet(field, set == 0, 32, [&](std::size_t member) { return (set >> member & 1) != 0; });
 }
 
 void SDataIO_WriteChannelSet(SIdPoolId field, const ChannelSet& set) {
-    writeSet(field, channels, [&](std::size_t member) { return set.has(member); });
+    writeSet(field, set.empty(), channels, [&](std::size_t member) { return set.has(member); });
 }
 
 void SDataIO_WriteEnum(SIdPoolId field, std::size_t value, SDataIONames names) {
     if (value < names.size() && names[value] != SIdPool_NoName) {
-        writeLine(field, nameOf(names[value]));
+        writeLine(field, SIdPool_GetId(names[value]));
         return;
     }
     generator->written = false; // nobody could read it back
     OutIn_WriteStringLn(FileIO_stderr,
                         SPrintf_Format("SDataIO.WriteEnum(): missing identifier for value %d of field %s",
-                                       value, nameOf(field)));
+                                       value, SIdPool_GetId(field)));
 }
 
 void SDataIO_WriteCardArray(SIdPoolId field, std::span<const std::uint32_t> values) {

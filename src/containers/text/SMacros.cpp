@@ -32,6 +32,7 @@ constexpr std::size_t mostParameters = 64;
 constexpr std::size_t longestBody = 8192;
 constexpr std::size_t mostCalls = 256;           // one inside the other
 constexpr std::size_t mostExpanded = 32'000'000; // characters for each input: calls can double and double
+constexpr std::size_t mostIncluded = 10'000;     // files for each input, for the same reason
 constexpr int mostEnvironmentRounds = 16;        // a value may name its own variable
 
 struct Macro {
@@ -67,7 +68,7 @@ struct Input {
 constinit Lasting<Input> input;
 constinit bool inString = false;  // comments and blanks are text
 constinit bool declaring = false; // references to parameters are text
-constinit std::size_t expanded = 0;
+constinit std::size_t expanded = 0, included = 0;
 constinit std::uint32_t echoMode = 7;
 constinit bool echoing = true;
 constinit bool umlautsKnown = false;
@@ -418,7 +419,7 @@ void SMacros_SetInput(FileIO file) {
     input->sources.clear();
     input->calls.clear();
     inString = declaring = SMacros_ended = SMacros_unreadable = false;
-    expanded = 0;
+    expanded = included = 0;
     startSource(file, ' ', 0);
     updateEcho();
     SEchoBuf_ClearBuffer();
@@ -495,7 +496,8 @@ void SMacros_Include(std::string_view name) {
         error(3);
         return;
     }
-    if (input->sources.size() > mostIncludes) {
+    // A file that ends with an INCLUDE has already been left, so one that names itself there never nests.
+    if (input->sources.size() > mostIncludes || included == mostIncluded) {
         error(1);
         return;
     }
@@ -509,6 +511,7 @@ void SMacros_Include(std::string_view name) {
         return;
     }
     closeWindow();
+    ++included;
     startSource(file, SMacros_currChar, input->calls.size());
     SEchoBuf_PushLineNr(DirAcces_LastFilePath());
     updateEcho();

@@ -58,8 +58,7 @@ public:
     bool file() {
         if (!next()) return false;
         if (!isName()) return false; // no scheme at all: no error either
-        std::string word;
-        SIdPool_GetId(Scanner_currIdent, word);
+        const std::string word = SIdPool_GetId(Scanner_currIdent);
         std::string_view number = std::string_view(word).substr(1);
         if (word[0] != 'V' || !BConvert_StrToCard(number, version_) || version_ > version) {
             SRename_error = Error::Version;
@@ -284,8 +283,7 @@ private:
             {LeftBrace, '{'},   {Bar, '|'},        {RightBrace, '}'},   {Tilde, '~'},
         };
         if (isName()) {
-            std::string name;
-            SIdPool_GetId(Scanner_currIdent, name);
+            const std::string name = SIdPool_GetId(Scanner_currIdent);
             return name.size() == 1 ? name : "";
         }
         if (Scanner_currSym == Number && Scanner_currNumber < 9.5)
@@ -440,13 +438,14 @@ Owned<RenameScheme> SRename_Load(std::string_view name) {
     }
     const std::uint32_t echoMode = SMacros_EchoMode(0);
     const bool messages = SEchoBuf_MessageOnError(false);
-    Scanner_LongStrings(false);
+    const bool longStrings = Scanner_LongStrings(false);
     Scanner_SetInput(file);
     SRename_error = Error::None;
     Owned<RenameScheme> scheme = SRename_Create();
     if (!Reader(*scheme).file()) scheme = nullptr;
     SMacros_EchoMode(echoMode);
     SEchoBuf_MessageOnError(messages);
+    Scanner_LongStrings(longStrings);
     FileIO_Close(file);
     if (scheme && (SMacros_unreadable || FileIO_ioError != ioNone)) {
         SRename_error = Error::CantRead;

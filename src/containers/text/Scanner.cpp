@@ -289,8 +289,8 @@ std::uint32_t Scanner_KeyWord(std::string_view name) {
     return keyWords[id];
 }
 
-void Scanner_LongStrings(bool on) {
-    longStrings = on;
+bool Scanner_LongStrings(bool on) {
+    return std::exchange(longStrings, on);
 }
 
 void Scanner_BuildInFeatures(bool on) {

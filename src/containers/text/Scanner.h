@@ -82,7 +82,7 @@ void Scanner_SetInput(FileIO file); // stays the caller's
 void Scanner_GetSym();
 
 std::uint32_t Scanner_KeyWord(std::string_view name); // its number in the process-wide table
-void Scanner_LongStrings(bool on);                    // texts of up to 5120 characters, else 128
-void Scanner_BuildInFeatures(bool on);                // MACRO, INCLUDE and calls of macros
+bool Scanner_LongStrings(bool on);     // texts of up to 5120 characters, else 128; as it was until now
+void Scanner_BuildInFeatures(bool on); // MACRO, INCLUDE and calls of macros
 void Scanner_EchoMode(std::uint32_t mode);
 double Scanner_GetPos();

@@ -23,8 +23,7 @@ void SyntaxGe_Indent(FileIO file, std::size_t count) {
 }
 
 void SyntaxGe_WriteId(FileIO file, SIdPoolId id, bool align) {
-    std::string name;
-    SIdPool_GetId(id, name);
+    std::string name = SIdPool_GetId(id);
     if (align && name.size() < nameColumns) name.resize(nameColumns, ' ');
     SyntaxGe_WriteString(file, name);
 }
