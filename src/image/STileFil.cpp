@@ -368,14 +368,18 @@ std::int32_t STileFil_AddChannels(STileFil* file, std::int32_t count) {
     const std::int32_t oldChannels = file->params.channels, oldBlocks = file->tileBlocks();
     if (count < 1) return 0;
     file->params.channels += count;
-    if (!SizesArePossible(*file)) {
+    bool hasRoom = false;
+    STileFil_Do(*file, [&] {
+        if (!SizesArePossible(*file)) return;
+        SBlckFil_PreAllocateBlocks(*file->blocks, file->tileBlocks());
+        hasRoom = Succeeded(*file);
+    });
+    if (!hasRoom) {
         file->params.channels = oldChannels;
         return 0;
     }
     STileFil_Do(*file, [&] {
         // What lies behind the old tiles makes room for the new ones.
-        SBlckFil_PreAllocateBlocks(*file->blocks, file->tileBlocks());
-        if (!Stored(*file)) return;
         if (file->tagBlock > 0) {
             const std::int32_t tagBlock = STileFil_GetFreeBlockId(*file);
             SBlckFil_SwapBlocks(*file->blocks, file->tagBlock, tagBlock);
@@ -394,11 +398,9 @@ std::int32_t STileFil_AddChannels(STileFil* file, std::int32_t count) {
         for (std::int32_t c = oldChannels; c < file->params.channels; ++c)
             added.add(static_cast<std::size_t>(c));
         STileFil_SetPlanes(*file, added);
+        STileFil_SetChannelSelect(*file, added);
         file->uniform.valid = false;
     });
-    const SBlckFilError error = SBlckFil_error;
-    STileFil_SetChannelSelect(*file, file->access);
-    SBlckFil_error = error;
     return count;
 }
 

@@ -267,6 +267,11 @@ TEST(STileFil, MovesOnlyWhatIsThere) {
     EXPECT_EQ(pixels[199], 255);
     STileFil_GetHScan(*file, 900, 0, 100, scan);
     EXPECT_FALSE(scan->uniChannels.has(0));
+
+    const ErrorLevel level;
+    EXPECT_EQ(STileFil_AddChannels(file, 1), 0); // it is only read
+    EXPECT_EQ(SBlckFil_error, SBlckFilError::ReadOnly);
+    EXPECT_EQ(STileFil_SetChannelAccess(*file, {6}), ChannelSet());
 }
 
 TEST(STileFil, TakesUpChannelsWhileItIsWritten) {
