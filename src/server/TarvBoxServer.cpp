@@ -187,8 +187,7 @@ void TarvBoxServer_LogMessage(FVmessageCategory category, std::uint32_t number, 
     FVlog_LogMessage(FVlog_log, FVmessage_Create(category, "TarvBoxServer", number, text));
 }
 
-// ---- The main loop
-// -----------------------------------------------------------------------------------------
+// ---- The main loop -------------------------------------------------------------------------------------
 
 void TarvBoxServer_Server() {
     TarvBoxServerState& server = *TarvBoxServer_state;

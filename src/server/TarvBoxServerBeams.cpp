@@ -12,12 +12,6 @@ namespace {
 constinit bool enabled = false;        // on the board
 constinit std::uint32_t usedBeams = 0; // beam numbers below it may be lit
 
-void SetSignals(std::initializer_list<std::pair<FVsignal, bool>> signals) {
-    FVmachine* machine = TarvBoxServer_state->machine;
-    for (const auto& [signal, value] : signals) FVmachine_SetSignal(machine, signal, value);
-    FVmachine_SendSignals(machine);
-}
-
 void SetLevels() {
     TarvBoxServerState& server = *TarvBoxServer_state;
     server.newDirectBeamLevels = false;
@@ -55,7 +49,8 @@ void Leave() {
     } else {
         FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(box));
     }
-    SetSignals({{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
+    FVmachine_SendSignals(TarvBoxServer_state->machine,
+                          {{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
 }
 
 } // namespace
@@ -74,11 +69,11 @@ void TarvBoxServer_DirectAccess() {
         TarvBoxServer_LogMessage(FVmessageCategory::Info, 20, "TarvBox DirectAccess activated");
         if (FVconfiguration_LaserSystem() != 1)
             FVmachine_SetSignal(server.machine, FVsignal::LaserStart, false);
-        SetSignals({{FVsignal::LaserStartPump, true},
-                    {FVsignal::LaserPower, true},
-                    {FVsignal::LaserStandby, false},
-                    {FVsignal::LaserOpenShutter, true},
-                    {FVsignal::LaserCloseShutter, false}});
+        FVmachine_SendSignals(server.machine, {{FVsignal::LaserStartPump, true},
+                                               {FVsignal::LaserPower, true},
+                                               {FVsignal::LaserStandby, false},
+                                               {FVsignal::LaserOpenShutter, true},
+                                               {FVsignal::LaserCloseShutter, false}});
         Utility_Delay(100);
         FVmachineStatus status;
         server.newDirectBeamLevels = true;

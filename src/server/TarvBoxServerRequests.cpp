@@ -66,8 +66,7 @@ DriveStop StopOf(bool emergency) {
     return emergency ? DriveStop::Emergency : DriveStop::Normal;
 }
 
-// ---- Engraving
-// ----------------------------------------------------------------------------------------------
+// ---- Engraving -----------------------------------------------------------------------------------------
 
 Reply StartEngraving(Parameters& parameters) {
     std::string uri, sourceHost;
@@ -121,8 +120,7 @@ Reply SetTaskStatus(Parameters& parameters) {
     return nullptr;
 }
 
-// ---- Drives
-// ---------------------------------------------------------------------------------------------------
+// ---- Drives --------------------------------------------------------------------------------------------
 
 template <bool (*move)(TarvBox*, DriveSpeed, double), std::uint32_t number>
 Reply SetPosition(std::string_view text, Parameters& parameters) {
@@ -166,8 +164,7 @@ Reply Calibrate(Parameters& parameters) {
     return nullptr;
 }
 
-// ---- Beams and settings
-// -----------------------------------------------------------------------------------------
+// ---- Beams and settings --------------------------------------------------------------------------------
 
 Reply SetLaserBeamsDirect(Parameters& parameters) {
     TarvBoxServerState& server = Server();

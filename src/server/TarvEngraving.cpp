@@ -39,19 +39,6 @@ void LogInterrupting() {
     TarvEngraving_LogMessage(FVmessageCategory::Info, 7, "Interrupting engraving...");
 }
 
-void LogBoxError(const TarvEngraving& job) {
-    FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(job.box));
-}
-
-struct SignalValue {
-    FVsignal signal;
-    bool value;
-};
-void SendSignals(FVmachine* machine, std::initializer_list<SignalValue> signals) {
-    for (const auto& [signal, value] : signals) FVmachine_SetSignal(machine, signal, value);
-    FVmachine_SendSignals(machine);
-}
-
 // ---- Running a job ----------------------------------------------------------------------------------
 
 std::string_view SourceText(TarvJobSource source) {
@@ -78,17 +65,17 @@ double Begin(TarvEngraving& job, const FLNTFParams& params) {
     AxialStatus axial;
     TarvBox_GetAxialStatus(job.box, StatusReading::Fresh, axial);
     FVmachine_SetLaserLampCurrent(job.machine, params.LaserLampCurrent);
-    SendSignals(job.machine, {{FVsignal::LaserStart, true},
-                              {FVsignal::LaserStartPump, true},
-                              {FVsignal::LaserPower, false},
-                              {FVsignal::LaserStandby, true},
-                              {FVsignal::LaserStop, false},
-                              {FVsignal::LaserOpenShutter, false},
-                              {FVsignal::LaserCloseShutter, true},
-                              {FVsignal::Signal42, false},
-                              {FVsignal::TowerRed, false},
-                              {FVsignal::TowerYellow, false},
-                              {FVsignal::TowerGreen, true}});
+    FVmachine_SendSignals(job.machine, {{FVsignal::LaserStart, true},
+                                        {FVsignal::LaserStartPump, true},
+                                        {FVsignal::LaserPower, false},
+                                        {FVsignal::LaserStandby, true},
+                                        {FVsignal::LaserStop, false},
+                                        {FVsignal::LaserOpenShutter, false},
+                                        {FVsignal::LaserCloseShutter, true},
+                                        {FVsignal::Signal42, false},
+                                        {FVsignal::TowerRed, false},
+                                        {FVsignal::TowerYellow, false},
+                                        {FVsignal::TowerGreen, true}});
     return axial.currentPos * FVconfiguration_AdvanceStepSize();
 }
 
@@ -114,7 +101,7 @@ bool EngraveAreas(TarvEngraving& job, const FLNTFParams& params, TarvAreaSequenc
 TarvFollowUp PlanReturn(TarvEngraving& job, const FLNTFParams& params, double startPosition, bool engraved) {
     TarvFollowUp followUp{.weekendMode = params.WeekendMode};
     if (!engraved) {
-        if (!TarvBox_StopEngraving(job.box)) LogBoxError(job);
+        if (!TarvBox_StopEngraving(job.box)) TarvEngraving_LogBoxError(job);
         followUp.returnFocus = job.cancelMode != TarvCancelMode::Emergency && !params.NoFocusReturn;
         return followUp;
     }
@@ -150,9 +137,9 @@ void End(TarvEngraving& job, bool successful) {
     job.status = FVstatusCode::Idle;
     FVmachine_LogEngravingEnd(job.machine, successful);
     if (!successful) FVmachine_SetSignal(job.machine, FVsignal::Signal42, true);
-    SendSignals(job.machine, {{FVsignal::TowerRed, !successful},
-                              {FVsignal::TowerYellow, successful},
-                              {FVsignal::TowerGreen, false}});
+    FVmachine_SendSignals(job.machine, {{FVsignal::TowerRed, !successful},
+                                        {FVsignal::TowerYellow, successful},
+                                        {FVsignal::TowerGreen, false}});
 }
 
 Owned<TarvEngraving> Create(TarvJobSource source) {
@@ -311,7 +298,7 @@ void TarvEngraving_Pause(TarvEngraving* job, bool external) {
     // A board that waits for late data stands already, and goes on when the data are there and the job runs.
     job->boardPaused = !job->fill.pausedForData;
     if (job->boardPaused && !TarvBox_PauseEngraving(job->box)) {
-        LogBoxError(*job);
+        TarvEngraving_LogBoxError(*job);
         job->boardPaused = false;
         job->status = FVstatusCode::Running;
         return;
@@ -345,7 +332,7 @@ void TarvEngraving_Resume(TarvEngraving* job) {
     job->resuming = false;
     if (!ready) return;
     if (job->boardPaused && !TarvBox_ResumeEngraving(job->box)) {
-        LogBoxError(*job);
+        TarvEngraving_LogBoxError(*job);
         return;
     }
     job->pausedTime += Utility_GetCurrentTimeMillis() - job->pauseStart;
@@ -360,7 +347,7 @@ void TarvEngraving_Cancel(TarvEngraving* job, TarvCancelMode mode) {
     if (job->cancelMode != TarvCancelMode::Emergency) job->cancelMode = mode;
     const bool stopped = TarvBox_StopEngraving(job->box); // before anything that could take time
     TarvEngraving_LogMessage(FVmessageCategory::Error, 4, "Canceling engraving...");
-    if (!stopped) LogBoxError(*job);
+    if (!stopped) TarvEngraving_LogBoxError(*job);
     TarvTask_CancelAllRunningTasks(job->machine);
 }
 
@@ -402,6 +389,10 @@ void TarvEngraving_GetStatus(TarvEngraving* job, FVengravingStatus& status) {
         job->engravingStatus.timeLeft = remaining / (static_cast<double>(engraved) / elapsed);
     }
     status = job->engravingStatus;
+}
+
+void TarvEngraving_LogBoxError(const TarvEngraving& job) {
+    FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(job.box));
 }
 
 void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value) {

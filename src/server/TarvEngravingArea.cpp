@@ -15,10 +15,6 @@ constexpr std::int32_t longestWaitForBuffer = 600; // seconds
 constexpr double dangerouslyLow = 0.02;            // of the board's buffers
 constexpr double enough = 0.5;
 
-void LogBoxError(const TarvEngraving& job) {
-    FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(job.box));
-}
-
 template <class T> struct Range {
     T minimum = std::numeric_limits<T>::max();
     T maximum = 0;
@@ -125,12 +121,13 @@ private:
 bool Pass::Prepare() {
     TarvPlotState plot;
     TarvBox_GetPlotState(job_.box, StatusReading::Fresh, plot);
-    if (plot.state == 9 && !TarvBox_StopEngraving(job_.box)) LogBoxError(job_); // it ran dry before
+    if (plot.state == 9 && !TarvBox_StopEngraving(job_.box)) // it ran dry before
+        TarvEngraving_LogBoxError(job_);
 
     TarvEngraveParameters parameters;
     TarvEngraveArea_GetTarvEngraveParameter(&area_, parameters);
     if (!TarvBox_PrepareEngraving(job_.box, parameters)) {
-        LogBoxError(job_);
+        TarvEngraving_LogBoxError(job_);
         return false;
     }
     Owned<FVmessage> message;
@@ -167,7 +164,7 @@ bool Pass::Prepare() {
     job_.status = FVstatusCode::Preparing;
 
     if (TarvBox_SkipToEngravingPosition(job_.box, TarvEngraveArea_AxialPosition(&area_))) return true;
-    LogBoxError(job_);
+    TarvEngraving_LogBoxError(job_);
     return false;
 }
 
@@ -253,7 +250,7 @@ bool Pass::Start() {
         TarvEngraving_LogMessage(FVmessageCategory::Info, 9, "Starting engraving part %s/%s", areaIndex_ + 1,
                                  areaCount);
     if (!TarvBox_StartEngraving(job_.box)) {
-        LogBoxError(job_);
+        TarvEngraving_LogBoxError(job_);
         return false;
     }
     job_.fill.started = true;

@@ -50,5 +50,5 @@ void TarvEngraving_ConsiderCrowning(TarvEngraving& job, const FVmachineStatus& s
     if (TarvBox_FocusMoveAbsolute(job.box, DriveSpeed::Slow, crowning.baseFocusPosition - offset))
         crowning.currentOffset = offset;
     else
-        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(job.box));
+        TarvEngraving_LogBoxError(job);
 }

@@ -98,13 +98,14 @@ template <class... Arguments> void TarvEngraving_LogMessage(FVmessageCategory ca
     FVlog_LogMessage(FVlog_log, FVmessage_With(FVmessage_Create(category, "TarvEngraving", number, text),
                                                std::forward<Arguments>(arguments)...));
 }
+void TarvEngraving_LogBoxError(const TarvEngraving& job); // the last one of the board
 void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 
 // What goes on from one area to the next.
 struct TarvAreaSequence {
     Owned<TarvEngraveArea> opened = {}; // the first one, until it is engraved
-    Owned<TarvTask> cleanTask = {}; // the exhauster; the board waits for it before it starts again
-    double cleanTime = 0;           // ms
+    Owned<TarvTask> cleanTask = {};     // the exhauster; the board waits for it before it starts again
+    double cleanTime = 0;               // ms
     std::int32_t interruptCounter = 0;
 };
 // Null, with the reason in the log, when its data can't be engraved.

@@ -293,7 +293,8 @@ void FVmachine_SetSignal(FVmachine* machine, FVsignal signal, bool value) {
     if (machine) machine->signals[signal] = value;
 }
 
-void FVmachine_SendSignals(FVmachine* machine) {
+void FVmachine_SendSignals(FVmachine* machine, std::initializer_list<std::pair<FVsignal, bool>> more) {
+    for (const auto& [signal, value] : more) FVmachine_SetSignal(machine, signal, value);
     if (!machine || !machine->client || machine->signals.empty()) return;
     const Owned<FVrequest> request = FVrequest_Create("setOutSignals", FVmachine_peerName);
     for (const auto& [signal, value] : machine->signals) {

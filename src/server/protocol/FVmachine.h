@@ -10,8 +10,10 @@
 #include "server/protocol/FVbase.h"
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string_view>
+#include <utility>
 
 struct FVmessage;
 struct FVparameter;
@@ -76,7 +78,7 @@ enum class FVsignal : std::uint8_t {
     TowerRed = 55
 };
 void FVmachine_SetSignal(FVmachine* machine, FVsignal signal, bool value);
-void FVmachine_SendSignals(FVmachine* machine);
+void FVmachine_SendSignals(FVmachine* machine, std::initializer_list<std::pair<FVsignal, bool>> more = {});
 
 // The front-end's engraving log.
 void FVmachine_LogEngravingStart(FVmachine* machine, TarvBox* box, const FLNTFParams& job,
