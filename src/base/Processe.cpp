@@ -130,20 +130,6 @@ void OnTerm(QLsignal) {
     Processe_Exit();
 }
 
-void OnFault(QLsignal signal) {
-    const std::string_view name = signal == QLsignal::Segv  ? "SIGSEGV"
-                                  : signal == QLsignal::Fpe ? "SIGFPE"
-                                                            : "SIGBUS";
-    exitStatus = ExitStatus::Fatal;
-    LimitTheEnd();
-    WriteRaw({"***AbortHandler caught ", name, " (", programName, ").\n"});
-    if (!exiting) ReportCrash(name);
-    if (!writeCore) {
-        WriteRaw({"   Set environment variable QL_POST_MORTEM to get a post mortem dump core next time.\n"});
-    }
-    Processe_CleanupAndExit();
-}
-
 void Dispatch(int host) {
     const int error = errno;
     errnoOnSignal = error;
@@ -186,14 +172,15 @@ void Initialise() {
     programName.set(Argument_GetBinaryName());
     writeCore = DirAcces_CheckFlag("POST_MORTEM");
 
-    static constexpr std::array<std::pair<QLsignal, SignalHandler>, 8> defaults{{{QLsignal::Int, DoNothing},
-                                                                                 {QLsignal::Alrm, DoNothing},
-                                                                                 {QLsignal::Pipe, DoNothing},
-                                                                                 {QLsignal::Quit, OnQuit},
-                                                                                 {QLsignal::Segv, OnFault},
-                                                                                 {QLsignal::Fpe, OnFault},
-                                                                                 {QLsignal::Bus, OnFault},
-                                                                                 {QLsignal::Term, OnTerm}}};
+    static constexpr std::array<std::pair<QLsignal, SignalHandler>, 8> defaults{
+        {{QLsignal::Int, DoNothing},
+         {QLsignal::Alrm, DoNothing},
+         {QLsignal::Pipe, DoNothing},
+         {QLsignal::Quit, OnQuit},
+         {QLsignal::Segv, Processe_AbortHandler},
+         {QLsignal::Fpe, Processe_AbortHandler},
+         {QLsignal::Bus, Processe_AbortHandler},
+         {QLsignal::Term, OnTerm}}};
     for (const auto& [signal, handler] : defaults) {
         Processe_InstallSignalHandlerConditionally(signal, handler);
     }
@@ -281,6 +268,21 @@ void Processe_Exit() {
     CleanUp();
     if (dump) DumpCore();
     std::exit(static_cast<int>(exitStatus));
+}
+
+void Processe_AbortHandler(QLsignal signal) {
+    const std::string_view name = signal == QLsignal::Segv  ? "SIGSEGV"
+                                  : signal == QLsignal::Fpe ? "SIGFPE"
+                                  : signal == QLsignal::Bus ? "SIGBUS"
+                                                            : "SIGABRT";
+    exitStatus = ExitStatus::Fatal;
+    LimitTheEnd();
+    WriteRaw({"***AbortHandler caught ", name, " (", programName, ").\n"});
+    if (!exiting) ReportCrash(name);
+    if (!writeCore) {
+        WriteRaw({"   Set environment variable QL_POST_MORTEM to get a post mortem dump core next time.\n"});
+    }
+    Processe_CleanupAndExit();
 }
 
 void Processe_CleanupAndExit() {

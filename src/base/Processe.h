@@ -78,6 +78,7 @@ void Processe_InstallSemaphorCleanUp(TerminationProcedure procedure);
 void Processe_Exit(); // returns only when an exit is already under way
 bool Processe_ExitUnderWay();
 [[noreturn]] void Processe_CleanupAndExit();
+[[noreturn]] void Processe_AbortHandler(QLsignal signal); // of faults: reports the crash first
 
 // Who writes the report of a crash: installed by the crash reports' own module.
 using CrashReporter = void (*)(std::string_view reason);

@@ -111,7 +111,8 @@ void TarvBoxServer_Main(int argc, char** argv) {
     RunBodies();
     Processe_SetApplicationType(ApplicationType::Daemon);
     Processe_SetExitStatus(ExitStatus::Error);
-    // The end of the terminal must not leave the beams on either.
+    // Neither the end of the terminal nor an exception that nobody caught may leave the beams on.
+    Processe_InstallSignalHandlerConditionally(QLsignal::Abrt, Processe_AbortHandler);
     Processe_InstallSignalHandlerConditionally(QLsignal::Hup, [](QLsignal) { std::raise(SIGTERM); });
     {
         ErrorLevel level; // without it the built-in texts are shown

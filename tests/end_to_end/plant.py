@@ -17,6 +17,7 @@ sys.path.append(os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__f
 BUILD = os.environ["BUILD"]
 PATIENCE = 60       # seconds that nothing takes, even on a busy computer
 ORDERLY = 1         # the server's exit status at an orderly end
+CRASHED = 2
 AT_REST = ("idle", "error")
 
 

@@ -3,7 +3,7 @@ import signal
 import time
 import unittest
 
-from plant import ORDERLY, PATIENCE, Plant
+from plant import CRASHED, ORDERLY, PATIENCE, Plant
 
 from area_jobs import build, noise
 
@@ -134,7 +134,8 @@ class Operator(unittest.TestCase):
 
     def test_a_signal_ends_everything_in_order(self):
         for state, number in (("idle", signal.SIGTERM), ("preparing", signal.SIGTERM), ("running", signal.SIGTERM),
-                              ("suspended", signal.SIGTERM), ("beams", signal.SIGTERM), ("beams", signal.SIGHUP)):
+                              ("suspended", signal.SIGTERM), ("beams", signal.SIGTERM), ("beams", signal.SIGHUP),
+                              ("beams", signal.SIGABRT), ("running", signal.SIGSEGV)):     # these two are crashes
             with self.subTest(state, signal=number):
                 self.start_plant(changes={"ftpPassword": "open-sesame"})
                 if state == "beams":
@@ -142,7 +143,8 @@ class Operator(unittest.TestCase):
                     self.plant.wait(self.plant.beams)
                 elif state != "idle":
                     self.start(state=state)
-                self.assertEqual(self.plant.kill(number), ORDERLY)
+                self.assertEqual(self.plant.kill(number), CRASHED if number in (signal.SIGABRT, signal.SIGSEGV)
+                                 else ORDERLY)
                 self.assertEqual(self.plant.beams(), [])
                 if state != "idle":
                     self.assertIn(self.plant.events()[-1], ("STOP", "DIRE"))
