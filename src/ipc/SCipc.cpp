@@ -83,7 +83,6 @@ struct State {
 constinit Lasting<State> state;
 
 bool fail(std::uint8_t code) {
-    SCipc_scipcError = code;
     Messages_Error("SCipc", code);
     SCipc_scipcError = code;
     return false;

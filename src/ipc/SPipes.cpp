@@ -44,7 +44,6 @@ struct State {
 constinit Lasting<State> state;
 
 bool fail(std::uint8_t code) {
-    SPipes_error = code;
     Messages_Error("SPipes", code);
     SPipes_error = code;
     return false;

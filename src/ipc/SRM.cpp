@@ -41,7 +41,6 @@ struct State {
 constinit Lasting<State> state;
 
 bool fail(std::uint8_t code) {
-    SRM_error = code;
     Messages_Error("SRM", code);
     SRM_error = code;
     return false;

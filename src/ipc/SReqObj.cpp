@@ -48,7 +48,8 @@ DynStrHeap& stringHeap() {
     return *heap;
 }
 
-// Holds the bytes as they are, as peers may send NULs. They can't lie in the heap, where texts move.
+// Holds the bytes as they are, as peers may send NULs. They must come from outside the heap: making room for
+// the new text can move all others.
 Owned<DynStr> newText(const std::string& bytes) {
     Owned<DynStr> text = DSCreateHStr(stringHeap(), "", bytes.size() + 1);
     std::memcpy(DSStr(*text), bytes.c_str(), bytes.size() + 1);

@@ -125,7 +125,8 @@ bool SDataIO_FinishParseWithoutClose(TextOut message); // something else may fol
 void SDataIO_AttachParser(BFileIO file);
 bool SDataIO_DetachParser(BFileIO file, TextOut message);
 
-// The value of the current field. One that can't be read is an error and leaves the variable as it was.
+// The value of the current field. One that can't be read is an error and leaves the variable as it was; a set
+// or an array then has a part of it.
 void SDataIO_ReadInt(std::int32_t& value);
 void SDataIO_ReadCard(std::uint32_t& value);
 void SDataIO_ReadInt64(std::int64_t& value);
