@@ -132,9 +132,10 @@ void SImgGrad_GetGrdLUTs(const SImgGrad* gradation, SImgGradLUTs& tables) {
 
 void SImgGrad_FilterScan(SScan* scan, const SImgGradLUTs& tables) {
     if (!scan) return;
+    const std::size_t length = std::min(scan->length, scan->allocLength); // runs stand for more pixels
     for (std::int32_t i = 0; i < scan->channelCount; ++i) {
         const auto channel = static_cast<std::size_t>(i);
-        SImgGrad_FilterSingleChan({scan->channels[channel], scan->length}, channel, tables);
+        SImgGrad_FilterSingleChan({scan->channels[channel], length}, channel, tables);
     }
 }
 

@@ -168,4 +168,8 @@ TEST(Gradation, MakesTablesOfLevels) {
     EXPECT_EQ(scan->channels[0][0], 3);
     EXPECT_EQ(scan->channels[1][0], 252);
     EXPECT_EQ(scan->channels[1][1], 0);
+    scan->entries = 1;
+    scan->length = 100'000; // of a few runs
+    SImgGrad_FilterScan(scan, tables);
+    EXPECT_EQ(scan->channels[1][0], 3);
 }
