@@ -19,6 +19,9 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <limits>
+#include <linux/magic.h>
+#include <sys/vfs.h>
+#include <unistd.h>
 
 constinit SQIFError SQIF_qifError = SQIFError::None;
 
@@ -124,10 +127,18 @@ bool HoldsAllPixels(const SQIF& file) {
     return entry.size64 >= file.dataEnd();
 }
 
-// Writing into a hole of a mapped file ends the program when the disk is full, and so does reading behind
-// its end.
+// A file in memory takes room even for the holes that are read.
+bool TakesRoomToRead(const SQIF& file) {
+    const int descriptor = FileIO_FileToInt(file.file);
+    struct statfs disk = {};
+    return fstatfs(descriptor, &disk) == 0 && disk.f_type == TMPFS_MAGIC &&
+           lseek(descriptor, file.dataOffset, SEEK_HOLE) < file.dataEnd();
+}
+
+// Touching a hole of a mapped file that the full disk has no room for ends the program, and so does reading
+// behind its end.
 bool CanBeMapped(const SQIF& file) {
-    if (!file.writable) return HoldsAllPixels(file);
+    if (!file.writable) return HoldsAllPixels(file) && !TakesRoomToRead(file);
     int error = 0;
     do {
         error =

@@ -268,6 +268,14 @@ TEST_P(QIF, TellsTheWriterThatTheDiskIsFull) {
     file = Open("disk/b.qif");
     ASSERT_TRUE(file);
     EXPECT_EQ(TagsOf(*file), "a=aaaaaaaaaa;");
+
+    // What was never written is read without room for it.
+    file = SQIF_Create("disk/empty.qif", 700, 700, 1);
+    SQIF_Close(file);
+    std::ofstream("disk/rest") << std::string(1 << 20, 'x');
+    file = Open("disk/empty.qif");
+    EXPECT_EQ(RowOf(*file, 600, 700), Bytes(700, 0));
+    EXPECT_EQ(SQIF_qifError, SQIFError::None);
 }
 
 // Whoever still reads the old one keeps it.
