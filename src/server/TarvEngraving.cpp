@@ -212,9 +212,9 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
     FLNTFParams params;
     FLNTF_GetParams(job->ruz, params);
     TarvAreaSequence sequence{.interruptCounter = params.InterruptAfterTrack};
-    // Nothing is switched on or moved for data that turn out to be none.
+    // Nothing is switched on or moved for data that turn out to be none, or when a stop came meanwhile.
     sequence.opened = TarvEngraving_OpenArea(*job, 0, 0);
-    if (!sequence.opened) {
+    if (!sequence.opened || job->cancelMode != TarvCancelMode::None) {
         job->status = FVstatusCode::Idle;
         return false;
     }
