@@ -92,10 +92,11 @@ BFileIO Opened(std::FILE* stream) {
     return {stream};
 }
 
-BFileIO OpenNamed(std::string_view name, const char* how) {
+BFileIO OpenNamed(std::string_view name, std::string how) {
     BFileIO_ioError = ioNone;
     state->lastName = UpToNul(name);
-    return Opened(std::fopen(state->lastName.c_str(), how));
+    how += 'e'; // closed to the programs that this one starts
+    return Opened(std::fopen(state->lastName.c_str(), how.c_str()));
 }
 
 const char* OpenMode(FileAccessMode mode) {
