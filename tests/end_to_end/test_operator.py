@@ -42,10 +42,10 @@ class Operator(unittest.TestCase):
         for state in ("preparing", "running", "interrupting", "suspended", "resuming"):
             with self.subTest(state):
                 self.start(state=state)
+                stops = self.plant.events().count("STOP")
                 began = time.monotonic()
                 self.front_end.stop(emergency=True)
                 self.front_end.hold = set()
-                stops = self.plant.events().count("STOP")
                 self.plant.wait(lambda: self.plant.events().count("STOP") > stops)
                 self.assertLess(time.monotonic() - began, 1)
                 self.assertFalse(self.plant.finish())

@@ -308,7 +308,8 @@ TEST_F(Box, JudgesTheDrives) {
         status.focus.referenceComplete = focusKnown;
         status.focus.focusState = focusState;
         Owned<FVmessage> message;
-        EXPECT_EQ(TarvBox_HasError(status, message), bool(message));
+        const bool error = TarvBox_HasError(status, message);
+        EXPECT_EQ(error, bool(message));
         return TextOf(message);
     };
     EXPECT_EQ(judge(false, 0, false, 0), "Advance error: not calibrated");
