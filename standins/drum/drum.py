@@ -112,8 +112,9 @@ class Layout:
         self.first = header.OffsetX + area.positionX
         if self.job.ruz.areas and area.mirrorX != header.MirrorX:
             self.first += area.width
-        if self.spiral:     # the head has moved on when the line begins
-            self.first -= self.direction * self.turn * self.offset / self.pixels
+        if self.spiral:     # the head has moved on when the line begins; jobs that run forwards lie there twice
+            moved = self.turn * self.offset / self.pixels
+            self.first += (0 if header.MirrorX else 2 * moved) - self.direction * moved
         self.first -= self.origin
 
     def halfway(self, position):

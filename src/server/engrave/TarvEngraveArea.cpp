@@ -365,6 +365,17 @@ bool SetLevels(TarvEngraveArea& area, const FLNTFHandle* ruz, Owned<FVmessage>& 
     return !message;
 }
 
+// ---- Making an area ------------------------------------------------------------------------------
+
+// On a helix the head has moved on when a line begins that does not begin at the drum's zero. Jobs that run
+// forwards have always lain twice that far along the cylinder; the forms of one set must stay in register,
+// and all areas and layers of a job with each other.
+void TurnOnHelix(TarvEngraveArea& area, const FLNTFParams& wholeJob) {
+    const double rotation = TarvEngraveArea_RotationAdvance(area);
+    const double movedOn = rotation * area.circumferenceOffset / area.circumferencePixel;
+    MoveStart(area, (wholeJob.MirrorX ? 0 : 2 * std::abs(movedOn)) - movedOn);
+}
+
 } // namespace
 
 void Free(TarvEngraveArea* area) noexcept {
@@ -391,10 +402,7 @@ Owned<TarvEngraveArea> TarvEngraveArea_Create(const FLNTFHandle* ruz, TarvQGFcac
         !PlaceFocus(*area, job, message) || !SetLevels(*area, ruz, message))
         return nullptr;
 
-    // On a helix the head has moved on when a line begins that does not begin at the drum's zero.
-    const double rotation = TarvEngraveArea_RotationAdvance(*area);
-    if (area->engraveParameters.spiral)
-        MoveStart(*area, -rotation * area->circumferenceOffset / area->circumferencePixel);
+    if (area->engraveParameters.spiral) TurnOnHelix(*area, job);
     area->currentPosition = area->params.advancePosition;
     return area;
 }
