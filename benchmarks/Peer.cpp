@@ -3,6 +3,7 @@
 #include "Bench.h"
 
 #include <netinet/in.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 #include <vector>
@@ -17,7 +18,16 @@ sockaddr_in Local(std::uint16_t port) {
     return address;
 }
 
+// All peers share a processor, and the measured thread has another: which one would change the time.
+void RunOn(int processor) {
+    cpu_set_t set;
+    CPU_ZERO(&set);
+    CPU_SET(processor, &set);
+    sched_setaffinity(0, sizeof set, &set);
+}
+
 int Listen(std::uint16_t& port) {
+    RunOn(0);
     const int listener = socket(AF_INET, SOCK_STREAM, 0), on = 1;
     setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     sockaddr_in address = Local(port);
@@ -50,6 +60,7 @@ int ConnectTo(std::uint16_t port) {
 
 Peer::Peer(std::uint16_t port) : listener_(Listen(port)), port_(port) {
     thread_ = std::thread([this] {
+        RunOn(1);
         const int connection = accept(listener_, nullptr, nullptr);
         std::vector<char> bytes(1 << 18);
         while (recv(connection, bytes.data(), bytes.size(), 0) > 0) {
@@ -61,6 +72,7 @@ Peer::Peer(std::uint16_t port) : listener_(Listen(port)), port_(port) {
 Peer::Peer(std::string first, std::string again) : port_(0) {
     listener_ = Listen(port_);
     thread_ = std::thread([this, first = std::move(first), again = std::move(again)] {
+        RunOn(1);
         const int connection = accept(listener_, nullptr, nullptr);
         for (bool taken = Send(connection, first); taken;) taken = Send(connection, again);
         close(connection);

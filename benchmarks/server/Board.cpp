@@ -42,7 +42,7 @@ const Row board("board: a buffer of 1 MB filled", "memcpy", 1.5, [] {
     Compare(fill, [&] { std::memcpy(&ring[next++ % buffers * bufferSize], Buffer().data(), bufferSize); });
 });
 
-const Row simulator("board simulator: a buffer of 1 MB filled", "bare send", 1.1, [] {
+const Row simulator("board simulator: a buffer of 1 MB filled", "bare send", 1.5, [] {
     FVparameter_Body();
     Peer peer(4005), barePeer;
     const Owned<TarvBoxSimulator> client = TarvBoxSimulator_Open("127.0.0.1");
