@@ -37,17 +37,13 @@ class Plant:
         self.record = self.path("drum.record")
         self.simulator = self.process = None
         self.front_end = FrontEnd(values=machine(changes))
-        for name in ("var", "customer", "projects", "tmp"):
-            os.mkdir(self.path(name))
+        variables = settle(self.place)
         self.disks = [self.path(name) for name in disks or {}]
         for name, size in (disks or {}).items():
             subprocess.run(["mount", "-t", "tmpfs", "-o", f"size={size}", "tmpfs", self.path(name)], check=True)
         settings = {"SPEED": speed, "RPM": rpm, "BUFFERS": buffers, "PATIENT": int(patient), "RECORD": self.record}
-        variables = {
-            "PATH": os.environ["PATH"], "LANGUAGE": "eng", "HOST": "plant", "YOLTLIB": BUILD, "YOLTENV": f"{BUILD}/env",
-            "VUDOVUR": self.path("var"), "QL_CUSTOMER": self.path("customer"), "QL_PROJECTS": self.path("projects"),
-            "TMP": self.path("tmp"), **{f"EMULATED_BOARD_{name}": str(value) for name, value in settings.items()},
-            **(environment or {})}
+        variables.update({f"EMULATED_BOARD_{name}": str(value) for name, value in settings.items()})
+        variables.update(environment or {})
         command = [f"{BUILD}/bin/TarvBoxServer"]
         try:
             if simulated:
@@ -180,6 +176,16 @@ class Plant:
     def differences(self, job, since=0):
         """What the drum shows, from a pass on, that the job didn't want."""
         return list(drum.compare(self.passes()[since:], job, self.front_end.values))[:5]
+
+
+def settle(place):
+    """Makes a server's directories in a folder and gives its environment."""
+    directories = {"VUDOVUR": "var", "QL_CUSTOMER": "customer", "QL_PROJECTS": "projects", "TMP": "tmp"}
+    directories = {variable: os.path.join(place, name) for variable, name in directories.items()}
+    for path in directories.values():
+        os.mkdir(path)
+    return {"PATH": os.environ["PATH"], "LANGUAGE": "eng", "HOST": "plant", "YOLTLIB": BUILD, "YOLTENV": f"{BUILD}/env",
+            **directories}
 
 
 def machine(changes):

@@ -20,7 +20,8 @@ class Endurance(unittest.TestCase):
 
     def test_memory_and_files_stay_flat(self):
         # Freed memory that the sanitizer keeps for a while would look like a leak.
-        self.plant = self.enterContext(Plant(speed=10000, simulated=True, environment={"ASAN_OPTIONS": "quarantine_size_mb=1"}))
+        self.plant = self.enterContext(Plant(speed=10000, simulated=True,
+                                             environment={"ASAN_OPTIONS": "quarantine_size_mb=1"}))
         jobs = [build(noise(5)), build(noise(5), areas=({}, {"imageMirrorX": True}), MultiChannel=2),
                 build(noise(5), areas=(None,))]     # the last one is refused
         measures = []

@@ -1,4 +1,7 @@
-"""Whatever happens in whatever order, the machine comes to rest, and the next job is exact. SEED and RUNS choose more."""
+"""Whatever happens in whatever order, the machine comes to rest, and the next job is exact.
+
+SEED and RUNS in the environment choose other sequences, and more of them.
+"""
 import contextlib
 import os
 import random

@@ -42,6 +42,8 @@ class Sources(unittest.TestCase):
                             [(rotation.position, rotation.beams) for rotation in each.rotations]
                             for each in plant.passes()[since:]]
                 self.assertEqual(os.listdir(plant.path("tmp")), [])
+                with open(f"/proc/{plant.process.pid}/task/{plant.process.pid}/children", encoding="ascii") as children:
+                    self.assertEqual(children.read(), "")
         first = rotations["online", False]
         self.assertEqual([name for name, found in rotations.items() if found != first], [])
 
