@@ -107,14 +107,14 @@ class Operator(unittest.TestCase):
 
         def light(levels=tuple(BEAMS)):
             self.front_end.send("setLaserBeamsDirect", levels=list(levels))
-            self.plant.wait(lambda: self.plant.beams()[:len(levels)] == [int(level * 4095 + 0.5) for level in levels])
+            wanted = [int(level * 4095 + 0.5) for level in levels] + [0] * (8 - len(levels))
+            self.plant.wait(lambda: self.plant.beams() == wanted)
 
         def vanish():
             self.front_end = self.plant.replace_front_end()
 
         light()
         light([0.0, 0.25])      # takes the place of the levels before
-        self.assertEqual(self.plant.beams(), [0, 1024, 0, 0, 0, 0, 0, 0])
         self.front_end.send("endLaserBeamsDirectMode")
         self.plant.wait(lambda: not self.plant.beams())
         for end in (lambda: self.front_end.send("stopEngraving", emergency=True), vanish):
