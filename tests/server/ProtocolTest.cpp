@@ -124,6 +124,7 @@ TEST_F(Protocol, ParsesRequests) {
         {"moveAdvance delta=R-1000.0 slow=Bfalse", "moveAdvance delta=R-1000.000000000000 slow=Bfalse"},
         {"x a=c1 a=c2", "x a=c2"},
         {"x a=S3:a=\n\t b=c1\0\n"s, "x a=S3:a=\n b=c1"},
+        {"x a=b1:\0 b=R1 c=S1:y"s, "x a=b1:\0 b=R1.000000000000 c=S1:y"s},
         {"x =c1", "! TarvBoxServer request x: emtpy parameter name"},
         {"x a=c1 b=e300", "! TarvBoxServer request x: parameter b: parse error: card8 value expected: 300"},
         {"x name", "! TarvBoxServer request x: parameter name: parse error: "

@@ -178,7 +178,11 @@ struct Writer {
 
     void operator()(bool value) const { bytes += value ? "true" : "false"; }
     void operator()(std::integral auto value) const { bytes += std::to_string(value); }
-    void operator()(double value) const { BConvert_RealToStr(bytes, 0, 12, value); }
+    void operator()(double value) const {
+        std::string text; // the bytes before it may hold a NUL
+        BConvert_RealToStr(text, 0, 12, value);
+        bytes += text;
+    }
     void operator()(const std::string& value) const { Counted(value); }
     void operator()(const ByteArray& value) const { Counted(value.bytes); }
     void operator()(const Array& value) const {
