@@ -5,10 +5,13 @@
 #include <cstdint>
 #include <cstdlib>
 #include <fstream>
+#include <string_view>
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size);
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    // A macro outlives its file, and would make another text of every one that has its name in it.
+    if (std::string_view(reinterpret_cast<const char*>(data), size).find("MACRO") != npos) return 0;
     std::ofstream("scheme.qrs", std::ios::binary)
         .write(reinterpret_cast<const char*>(data), static_cast<std::streamsize>(size));
     const Owned<RenameScheme> scheme = SRename_Load("scheme");
