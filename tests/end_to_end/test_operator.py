@@ -45,7 +45,6 @@ class Operator(unittest.TestCase):
                 stops = self.plant.events().count("STOP")
                 began = time.monotonic()
                 self.front_end.stop(emergency=True)
-                self.front_end.hold = set()
                 self.plant.wait(lambda: self.plant.events().count("STOP") > stops)
                 self.assertLess(time.monotonic() - began, 1)
                 self.assertFalse(self.plant.finish())
