@@ -218,7 +218,7 @@ void TarvDevice::stopEngraving() {
 
 void TarvDevice::pauseEngraving() {
     require("pauseEngraving", "CWWWW..WN");
-    send(Cmd::PlotStopAndInspect);
+    if (!sendSurely(Cmd::PlotStopAndInspect)) throwKeptFailure();
 }
 
 void TarvDevice::resumeEngraving() {

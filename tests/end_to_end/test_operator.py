@@ -74,6 +74,17 @@ class Operator(unittest.TestCase):
         self.assertEqual(self.plant.differences(job), [])
         self.assertEqual([kind for kind in self.plant.events() if kind in ("PAUS", "RESU")], ["PAUS", "RESU"])
 
+    def test_a_pause_behind_a_move_that_the_board_refuses(self):
+        self.start_plant()
+        job = self.start(200)
+        for delta in (-3000.0, 10.0):       # the focus is still busy with the first one
+            self.front_end.send("moveFocus", delta=delta, slow=False)
+        self.front_end.send("pauseEngraving")
+        self.plant.wait_for_state("suspended")
+        self.front_end.send("resumeEngraving")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+
     def test_another_front_end_takes_over(self):
         self.start_plant()
         for state in ("preparing", "running", "interrupting", "suspended", "resuming", "ending"):

@@ -413,6 +413,9 @@ void TarvBox_GetPlotState(TarvBox* box, StatusReading reading, TarvPlotState& st
         box, "getPlotState", logged,
         [&](TarvDeviceHandle board, bool* ok) {
             tarv_getPlotState(board, reading == StatusReading::Fresh, &state, ok);
+            if (*ok) return;
+            TarvBox_LogError(box, "getPlotState"); // perhaps an earlier command's failure
+            tarv_getPlotState(board, reading == StatusReading::Fresh, &state, ok);
         },
         [&](TarvBoxSimulator* client) { TarvBoxSimulator_GetPlotState(client, reading, state); });
 }

@@ -99,9 +99,9 @@ void TarvBox_GetFirmwareVersion(TarvBox* box, TextOut version); // "1.2.3"
 std::uint32_t TarvBox_SerialNumber(TarvBox* box);
 bool TarvBox_SetNumEncoderTicks(TarvBox* box, std::uint32_t ticks);
 
-// Status. The board repeats what it last knew unless it is asked for a fresh reading. A drive's status that
-// can't be read is asked for once more, as the first failure may be an earlier command's; only then is the
-// record left as "not calibrated", which stops a running engraving.
+// Status. The board repeats what it last knew unless it is asked for a fresh reading. What can't be read of
+// the drives and the plot is asked for once more, as the first failure may be an earlier command's; only then
+// is a drive's record left as "not calibrated", which stops a running engraving.
 enum class StatusReading : std::uint8_t { Last, Fresh };
 void TarvBox_GetStatus(TarvBox* box, TarvStatus& status);
 void TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status);
