@@ -133,7 +133,8 @@ void TarvDevice::enableDirectAccess(bool enable) {
 
 void TarvDevice::sendDirectAccessValues() {
     const auto pair = [this](int beam) { return beamLevels_[beam] | beamLevels_[beam + 1] << 16; };
-    send(Cmd::PlotSetDirectAccessValues, {pair(0), pair(2), pair(4), pair(6), directFlags_});
+    if (!sendSurely(Cmd::PlotSetDirectAccessValues, {pair(0), pair(2), pair(4), pair(6), directFlags_}))
+        throwKeptFailure();
 }
 
 void TarvDevice::setBeamToLevel(std::int32_t beam, double level) {

@@ -123,6 +123,10 @@ class Operator(unittest.TestCase):
         def vanish():
             self.front_end = self.plant.replace_front_end()
 
+        light([1.0])
+        for delta in (3000.0, 10.0):        # the board refuses the second move, but not the level behind it
+            self.front_end.send("moveFocus", delta=delta, slow=False)
+        light([0.0])
         light()
         light([0.0, 0.25])      # takes the place of the levels before
         self.front_end.send("endLaserBeamsDirectMode")
