@@ -3,9 +3,16 @@
 
 #include "base/FunctionRef.h"
 
+struct Goal {
+    Goal(double most, const char* obstacle = "") : ratio(most), note(obstacle) {}
+
+    double ratio;     // of both times
+    const char* note; // what stands in its way, if it can't be met
+};
+
 struct Row {
-    // The goal is the ratio of both times. "measure" prepares what it needs and then calls Compare, once.
-    Row(const char* path, const char* bound, double goal, void (*measure)());
+    // "measure" prepares what it needs and then calls Compare, once.
+    Row(const char* path, const char* bound, Goal goal, void (*measure)());
 };
 
 // Runs both in turn, often enough to tell their times apart from the machine's other work.

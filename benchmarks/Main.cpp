@@ -18,12 +18,14 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
-constexpr std::size_t fewestRounds = 5;
-constexpr Seconds longEnough = std::chrono::milliseconds(500), sample = std::chrono::milliseconds(1);
+// Where its memory lies and which processors it gets change the times of a process. So each row is measured
+// in several, and the one in the middle counts.
+constexpr std::size_t processes = 5, fewestRounds = 3;
+constexpr Seconds longEnough = std::chrono::milliseconds(150), sample = std::chrono::milliseconds(1);
 
 struct Entry {
     std::string_view path, bound;
-    double goal;
+    Goal goal;
     void (*measure)();
 };
 
@@ -66,10 +68,37 @@ std::string TimeText(double seconds) {
     return text;
 }
 
+bool MeasureInAProcess(const Entry& entry) {
+    int ends[2];
+    Require(pipe(ends) == 0, "cannot open a pipe");
+    std::fflush(stdout);
+    const pid_t child = fork();
+    if (child == 0) {
+        entry.measure();
+        Require(write(ends[1], &result, sizeof result) == sizeof result, "cannot report the result");
+        std::_Exit(0);
+    }
+    close(ends[1]);
+    const bool measured = read(ends[0], &result, sizeof result) == sizeof result;
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    return measured;
+}
+
+bool Measure(const Entry& entry) {
+    std::vector<Result> results;
+    while (results.size() < processes && MeasureInAProcess(entry)) results.push_back(result);
+    std::ranges::sort(results, {}, &Result::ratio);
+    if (results.size() == processes) result = results[processes / 2];
+    return results.size() == processes;
+}
+
 void Print(const Entry& entry) {
-    std::printf("%-52s %9s  %-34s %9s %6.2f %5.3g%s\n", entry.path.data(), TimeText(result.path).c_str(),
-                entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal,
-                result.ratio > entry.goal ? "  missed" : "");
+    std::printf("%-52s %9s  %-34s %9s %6.2f %5.3g", entry.path.data(), TimeText(result.path).c_str(),
+                entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal.ratio);
+    if (result.ratio > entry.goal.ratio)
+        std::printf("  missed%s%s", *entry.goal.note ? ": " : "", entry.goal.note);
+    std::printf("\n");
 }
 
 bool Wanted(const Entry& entry, int count, char** words) {
@@ -80,7 +109,7 @@ bool Wanted(const Entry& entry, int count, char** words) {
 
 } // namespace
 
-Row::Row(const char* path, const char* bound, double goal, void (*measure)()) {
+Row::Row(const char* path, const char* bound, Goal goal, void (*measure)()) {
     Entries().push_back({path, bound, goal, measure});
 }
 
@@ -109,19 +138,12 @@ int main(int argc, char** argv) {
     bool measured = true;
     for (const Entry& entry : Entries()) {
         if (!Wanted(entry, argc - 1, argv + 1)) continue;
-        // Threads and memory that one row leaves behind would slow the next ones.
-        std::fflush(stdout);
-        const pid_t child = fork();
-        if (child == 0) {
-            entry.measure();
+        if (Measure(entry)) {
             Print(entry);
-            std::fflush(stdout);
-            std::_Exit(0);
+        } else {
+            std::printf("%-52s was not measured\n", entry.path.data());
+            measured = false;
         }
-        int status = 0;
-        waitpid(child, &status, 0);
-        if (status != 0) std::printf("%-52s was not measured\n", entry.path.data());
-        measured = measured && status == 0;
     }
     RemovePlace();
     return measured ? 0 : 1;

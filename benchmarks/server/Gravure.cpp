@@ -91,7 +91,8 @@ template <std::int32_t version, bool grey> void ReadLines() {
         });
 }
 
-const Row bilevel("gravure: lines of a screened picture", "bare inflate, memcpy", 1.05, ReadLines<3, false>);
+const Row bilevel("gravure: lines of a screened picture", "bare inflate, memcpy",
+                  {1.05, "runs become pixels, too"}, ReadLines<3, false>);
 const Row grey("gravure: grey lines", "bare inflate, memcpy", 1.05, ReadLines<3, true>);
 
 const Row directory("gravure: a file of 1,000,000 lines opened", "one read of its bytes", 3, [] {

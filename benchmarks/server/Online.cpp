@@ -49,7 +49,8 @@ private:
     Owned<TarvEngraving> job_;
 };
 
-const Row noisy("gravure: noisy lines of version 2, as they arrive", "decoding them in memory", 1.2, [] {
+const Goal received(1.2, "they are received, too");
+const Row noisy("gravure: noisy lines of version 2, as they arrive", "decoding them in memory", received, [] {
     const ErrorLevel level;
     constexpr std::size_t width = 8192;
     constexpr std::int32_t lines = 500;
@@ -74,7 +75,8 @@ const Row noisy("gravure: noisy lines of version 2, as they arrive", "decoding t
         });
 });
 
-const Row road("server: a rotation from the connection to the board", "inflate, expand, interleave", 1.3, [] {
+const Goal aim(1.3, "lines are received and get their levels, too");
+const Row road("server: a rotation from the connection to the board", "inflate, expand, interleave", aim, [] {
     const ErrorLevel level;
     const Owned<TarvBox> box = OpenEmulatedBoard();
     Gravure gravure(3, false, rotationPixels, 80);
@@ -111,7 +113,8 @@ const Row road("server: a rotation from the connection to the board", "inflate, 
             SQGFWindow window{std::span(lines).subspan(beam * rotationPixels, rotationPixels)};
             SQGF_BufferToScanRLC({coded.data(), size}, SQGFCoding::Bilevel, window);
         }
-        ComposeEight(lines.data(), &memory[rotation++ % buffers * lines.size()], rotationPixels);
+        ComposeEight(lines.data(), rotationPixels, &memory[rotation++ % buffers * lines.size()],
+                     rotationPixels);
     });
 });
 

@@ -44,7 +44,9 @@ template <bool compensated> void FillOne() {
     Compare([&] { rotation.Fill(); }, [&] { std::memcpy(to.data(), from.data(), to.size()); });
 }
 
-const Row plain("rotation: 8 beams x 100,000 pixels filled", "memcpy of the buffer", 2, FillOne<false>);
-const Row compensated("rotation: the same, neighbours compensated", "memcpy of the buffer", 2, FillOne<true>);
+const Row plain("rotation: 8 beams x 100,000 pixels filled", "memcpy of the buffer",
+                {2, "every pixel is copied twice"}, FillOne<false>);
+const Row compensated("rotation: the same, neighbours compensated", "memcpy of the buffer",
+                      {2, "every pixel is copied twice and changed"}, FillOne<true>);
 
 } // namespace

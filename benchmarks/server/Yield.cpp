@@ -9,7 +9,8 @@
 
 namespace {
 
-const Row yield("server: a yield in which nothing changed", "one rotation's fill", 0.1, [] {
+const Goal calls(0.1, "the system is asked about each connection");
+const Row yield("server: a yield in which nothing changed", "one rotation's fill", calls, [] {
     TarvBoxServerState& server = *TarvBoxServer_state;
     FVmachine_Body();
     server.box = OpenEmulatedBoard();

@@ -21,6 +21,7 @@ struct InputStream {
     InputStreamSkip skip = InputStream_NoopSkip;
     InputStreamAvailable available = InputStream_AlwaysAvailable;
     InputStreamClose close = InputStream_NoopClose;
+    InputStreamLook look = [](void*) { return BytesIn(nullptr, 0); };
     void* context = nullptr;
 
     ByteOrder order =
@@ -128,6 +129,10 @@ bool InputStream_AlwaysAvailable(void*, std::size_t, std::int32_t&) {
 
 void InputStream_NoopClose(void*) {}
 
+void InputStream_SetLook(InputStream* stream, InputStreamLook look) {
+    if (stream) stream->look = look;
+}
+
 void InputStream_Destroy(Owned<InputStream>& stream) {
     stream = nullptr;
 }
@@ -187,6 +192,12 @@ bool InputStream_Read(InputStream* stream, BytesOut buffer) {
     if (!stream->marked)
         for (const auto& tee : stream->tees) OutputStream_Write(tee, buffer);
     return true;
+}
+
+BytesIn InputStream_Look(const InputStream* stream) {
+    if (!stream) return {nullptr, 0};
+    if (stream->pending() > 0) return {&stream->recorded[stream->position], stream->pending()};
+    return stream->connection ? Socket_Look(*stream->connection) : stream->look(stream->context);
 }
 
 bool InputStream_Skip(InputStream* stream, std::uint64_t count) {

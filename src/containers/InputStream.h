@@ -38,6 +38,10 @@ bool InputStream_NoopSkip(void* context, std::uint64_t count); // skipping then 
 bool InputStream_AlwaysAvailable(void* context, std::size_t count, std::int32_t& millisecondsLeft);
 void InputStream_NoopClose(void* context);
 
+// For procedures that can show what the source has received, without taking it.
+using InputStreamLook = BytesIn (*)(void* context);
+void InputStream_SetLook(InputStream* stream, InputStreamLook look);
+
 void InputStream_Destroy(Owned<InputStream>& stream); // with its tees
 
 // The order of integers, at first this machine's. Reals have the opposite one: the stored formats want it so.
@@ -51,6 +55,7 @@ void InputStream_ResetBytesRead(InputStream* stream);
 // TRUE when so many bytes can be read without waiting. Waits for them; the time left is -1 after a time-out.
 bool InputStream_Available(InputStream* stream, std::size_t count, std::int32_t& millisecondsLeft);
 bool InputStream_Read(InputStream* stream, BytesOut buffer);
+BytesIn InputStream_Look(const InputStream* stream); // at next bytes that are there already; until Read
 bool InputStream_Skip(InputStream* stream, std::uint64_t count); // not while bytes since a mark are pending
 
 // A value that doesn't arrive whole is left as it was.

@@ -40,6 +40,7 @@ public:
     char at(std::size_t index) const { return static_cast<char>(bytes_[wrapped(start_ + index)]); }
 
     Parts filled() { return parts(start_, fill_); }
+    BytesIn first() const { return {&bytes_[start_], std::min(fill_, size() - start_)}; }
     Parts free() { return parts(wrapped(start_ + fill_), space()); }
     void added(std::size_t count) { fill_ += count; }
     void drop(std::size_t count) {
@@ -471,6 +472,10 @@ std::size_t Socket_InBufferSize(const SocketConnection* connection) {
 
 std::size_t Socket_FastAvailable(const SocketConnection& connection) {
     return connection.in.fill();
+}
+
+BytesIn Socket_Look(const SocketConnection& connection) {
+    return connection.in.first();
 }
 
 std::size_t Socket_OutBufferFill(const SocketConnection* connection) {

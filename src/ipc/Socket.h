@@ -53,6 +53,7 @@ void Socket_AddConnectionToService(SocketConnection* connection, SocketService* 
 // Buffers.
 std::size_t Socket_InBufferSize(const SocketConnection* connection);
 std::size_t Socket_FastAvailable(const SocketConnection& connection); // without receiving
+BytesIn Socket_Look(const SocketConnection& connection); // at the first of these that lie in one piece
 std::size_t Socket_OutBufferFill(const SocketConnection* connection);
 std::size_t Socket_OutBufferFree(const SocketConnection* connection);
 std::size_t Socket_Capacity(const SocketConnection& connection);       // the same for a live one

@@ -64,6 +64,10 @@ bool ReadOnline(void* context, BytesOut buffer) {
     return true;
 }
 
+BytesIn LookOnline(void* context) {
+    return Socket_Look(*static_cast<TarvEngraving*>(context)->connection);
+}
+
 // ---- FTP ------------------------------------------------------------------------------------------
 
 bool Connect(TarvEngraving& job, const std::string& host, std::string& login, std::string& error) {
@@ -123,6 +127,7 @@ Owned<InputStream> TarvEngraving_OpenQgfCB(std::int32_t qgfNumber, void* context
     if (job.source == TarvJobSource::Online) {
         stream = InputStream_CreateGeneric(ReadOnline, InputStream_NoopSkip, WaitForSender,
                                            InputStream_NoopClose, &job);
+        InputStream_SetLook(stream, LookOnline);
         Socket_GetConnectedHost(job.connection, name);
         uri = SPrintf_Format("socket://%s:4001", name);
     } else {

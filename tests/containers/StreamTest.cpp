@@ -194,6 +194,8 @@ TEST(Streams, OneConnectionServesSeveralStreamsInTurn) {
     auto in = InputStream_CreateFromSocket(connection);
     EXPECT_TRUE(InputStream_HasSocketSource(in));
     EXPECT_EQ(read(in, 6), "header");
+    const BytesIn next = InputStream_Look(in);
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(next.data()), next.size()), "data");
     in = InputStream_CreateFromSocket(connection); // nothing was read ahead
     EXPECT_TRUE(InputStream_Mark(in));
     EXPECT_EQ(read(in, 4), "data");

@@ -59,6 +59,7 @@ TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
         for (std::size_t track = 0; track < 5; ++track) TarvBuffer_Fill(ring, track, lines[track]);
         TarvBuffer_CompensateBeamIntensities(ring);
         EXPECT_TRUE(TarvBuffer_FillTarvBoxBuffer(box, ring, true));
+        EXPECT_TRUE(TarvBuffer_FillTarvBoxBuffer(box, ring, true)); // weakened only once
     }
     ASSERT_TRUE(TarvBox_StartEngraving(box));
     TarvBox_SignalEndOfDownloads(box);
@@ -67,10 +68,11 @@ TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
     std::vector<Bytes> rotations;
     for (const RecordedEvent& event : ReadRecord("board.record"))
         if (event.kind == Event::Rotation) rotations.push_back(event.data);
-    ASSERT_EQ(rotations.size(), 2U);
+    ASSERT_EQ(rotations.size(), 4U);
     EXPECT_EQ(rotations[0], (Bytes{100, 50, 180, 0,  200, 0, 0, 0, 0,  160, 0, 160, 0, 0, 0, 0,
                                    0,   0,  100, 50, 200, 0, 0, 0, 90, 0,   0, 0,   0, 0, 0, 0}));
-    EXPECT_EQ(rotations[1], (Bytes{200, 200, 200, 0,   200, 0, 0, 0, 0,   200, 0, 200, 0, 0, 0, 0,
+    EXPECT_EQ(rotations[1], rotations[0]);
+    EXPECT_EQ(rotations[2], (Bytes{200, 200, 200, 0,   200, 0, 0, 0, 0,   200, 0, 200, 0, 0, 0, 0,
                                    0,   0,   200, 200, 200, 0, 0, 0, 100, 0,   0, 0,   0, 0, 0, 0}));
 }
 

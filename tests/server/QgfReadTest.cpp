@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <cstring>
 #include <random>
 #include <sys/resource.h>
 
@@ -22,6 +23,30 @@ struct Source {
         return bytes;
     }
     Owned<InputStream> stream;
+};
+
+// Shows the next bytes, up to the end of a packet, as a connection does.
+struct Connection {
+    std::string bytes;
+    std::size_t position = 0;
+
+    Owned<InputStream> stream() {
+        const auto read = [](void* context, BytesOut buffer) {
+            auto& [bytes, position] = *static_cast<Connection*>(context);
+            if (buffer.size() > bytes.size() - position) return false;
+            std::memcpy(buffer.data(), &bytes[position], buffer.size());
+            position += buffer.size();
+            return true;
+        };
+        auto stream = InputStream_CreateGeneric(read, InputStream_NoopSkip, InputStream_AlwaysAvailable,
+                                                InputStream_NoopClose, this);
+        InputStream_SetLook(stream, [](void* context) {
+            constexpr std::size_t packet = 37;
+            const auto& [bytes, position] = *static_cast<Connection*>(context);
+            return BytesIn(&bytes[position], std::min(bytes.size() - position, packet - position % packet));
+        });
+        return stream;
+    }
 };
 
 std::vector<std::string> Reversed(std::vector<std::string> lines) {
@@ -116,6 +141,22 @@ TEST(QgfRead, StreamsAndTheirCopies) {
             ASSERT_TRUE(qgf) << LastReason();
             EXPECT_EQ(ReadLines(qgf), order == SQGFOrder::LastToFirst ? Reversed(file.lines) : file.lines);
         }
+    }
+}
+
+TEST(QgfRead, TakesOnlyItsLinesFromAConnection) {
+    const ErrorLevel level;
+    for (const GravureFile& file : MakeGravureFiles()) {
+        SCOPED_TRACE(file.base);
+        Connection connection{Contents(file.base + ".stream")};
+        auto source = connection.stream();
+        auto qgf = SQGF_OpenFromStream(source, "copy.qgf");
+        ASSERT_TRUE(SQGF_SkipScans(qgf, 7));
+        EXPECT_EQ(ReadLines(qgf), std::vector(file.lines.begin() + 7, file.lines.end()));
+        EXPECT_TRUE(SQGF_Close(qgf));
+        EXPECT_EQ(connection.bytes.substr(connection.position), "next");
+        qgf = SQGF_Open("copy.qgf", SQGFAccess::Read, SQGFOrder::FirstToLast);
+        EXPECT_EQ(ReadLines(qgf), file.lines);
     }
 }
 

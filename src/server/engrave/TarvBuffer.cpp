@@ -39,7 +39,8 @@ struct TarvBuffer {
     std::vector<std::vector<std::uint8_t>> rotations; // the lines of all slots, one behind the other
     std::vector<std::uint8_t> buffer;                 // the front one as the board wants it, pixel by pixel
     std::size_t front = 0;
-    bool handedOver = false; // the front one; it stays there for a repetition
+    bool handedOver = false;    // the front one; it stays there for a repetition
+    bool uncompensated = false; // the front one, and wants to be
     bool helix = false;
     std::int32_t revolutionsBefore = 0;
     std::int32_t revolutionsAfter = 0;
@@ -206,6 +207,24 @@ WIDE_VECTORS void Compensate(const Compensation& levels, std::uint8_t* __restric
     }
 }
 
+// The front lines, pixel by pixel. They are compensated on the way, a portion at a time that stays in the
+// processor's own cache.
+void Compose(TarvBuffer& ring) {
+    constexpr std::size_t portion = 8192;
+    std::uint8_t* lines = ring.rotations[ring.front].data();
+    for (std::size_t at = 0; at < ring.pixels; at += portion) {
+        const std::size_t count = std::min(portion, ring.pixels - at);
+        if (ring.uncompensated) {
+            for (const std::size_t slot : ring.pairs) {
+                std::uint8_t* first = &lines[slot * ring.pixels + at];
+                Compensate(ring.compensation, first, first + ring.pixels, count);
+            }
+        }
+        ComposeEight(lines + at, ring.pixels, &ring.buffer[at * slots], count);
+    }
+    ring.uncompensated = false;
+}
+
 } // namespace
 
 void Free(TarvBuffer* ring) noexcept {
@@ -259,19 +278,12 @@ void TarvBuffer_FillZero(TarvBuffer* ring, std::size_t track) {
 }
 
 void TarvBuffer_CompensateBeamIntensities(TarvBuffer* ring) {
-    if (!ring) return;
-    constexpr std::size_t portion = 4096; // stays in the fastest cache
-    for (const std::size_t slot : ring->pairs) {
-        std::uint8_t* first = &ring->rotations[ring->front][slot * ring->pixels];
-        for (std::size_t at = 0; at < ring->pixels; at += portion)
-            Compensate(ring->compensation, first + at, first + ring->pixels + at,
-                       std::min(portion, ring->pixels - at));
-    }
+    if (ring) ring->uncompensated = true;
 }
 
 bool TarvBuffer_FillTarvBoxBuffer(TarvBox* box, TarvBuffer* ring, bool blockDone) {
     if (!ring) return false;
+    if (!ring->handedOver) Compose(*ring);
     ring->handedOver = true;
-    ComposeEight(ring->rotations[ring->front].data(), ring->buffer.data(), ring->pixels);
     return TarvBox_FillNextBuffer(box, ring->buffer, blockDone);
 }

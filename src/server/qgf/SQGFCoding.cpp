@@ -1,5 +1,7 @@
 #include "server/qgf/SQGFHandle.h"
 
+#include "std/base/libbase/WideVectors.h"
+
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -41,17 +43,19 @@ std::size_t RunAt(std::span<const std::uint8_t> line, std::size_t x) {
     return end - x;
 }
 
-// The runs of a bilevel line, as long as there is room for the longest one: each is written that long, and
-// the next one writes over the rest. That takes half the time of writing each run's own length.
-std::size_t ExpandWithRoom(std::span<const std::uint8_t> coded, std::span<std::uint8_t> pixels,
-                           std::size_t& position) {
-    constexpr std::size_t longest = 128;
+// The runs of a bilevel line, as long as there is room for the longest one: each is written half or wholly
+// that long, and the next one writes over the rest. That takes a third of the time of writing each run's own
+// length.
+WIDE_VECTORS std::size_t ExpandWithRoom(std::span<const std::uint8_t> coded, std::span<std::uint8_t> pixels,
+                                        std::size_t& position) {
+    constexpr std::size_t half = 64;
     std::size_t run = 0, at = position;
-    for (; run < coded.size() && at + longest <= pixels.size(); ++run) {
+    for (; run < coded.size() && at + 2 * half <= pixels.size(); ++run) {
         std::uint8_t value;
         std::size_t count;
         SQGF_DecodeByte(coded[run], value, count);
-        std::memset(&pixels[at], value, longest);
+        std::memset(&pixels[at], value, half);
+        if (count > half) std::memset(&pixels[at + half], value, half);
         at += count;
     }
     position = at;
@@ -60,19 +64,21 @@ std::size_t ExpandWithRoom(std::span<const std::uint8_t> coded, std::span<std::u
 
 } // namespace
 
-void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window) {
+std::size_t SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window) {
+    std::size_t i = 0;
     if (coding == SQGFCoding::Greyscale) {
-        for (std::size_t i = 0; i + 1 < coded.size() && !window.full(); i += 2)
+        for (; i + 1 < coded.size() && !window.full(); i += 2)
             AddRun(window, coded[i], static_cast<std::uint8_t>(255 - coded[i + 1]));
-        return;
+        return i;
     }
     std::uint8_t value;
     std::size_t count;
-    if (window.first == 0) coded = coded.subspan(ExpandWithRoom(coded, window.pixels, window.position));
-    for (std::size_t i = 0; i < coded.size() && !window.full(); ++i) {
+    if (window.first == 0) i = ExpandWithRoom(coded, window.pixels, window.position);
+    for (; i < coded.size() && !window.full(); ++i) {
         SQGF_DecodeByte(coded[i], value, count);
         AddRun(window, count, value);
     }
+    return i;
 }
 
 // Each byte is the step from a pixel down to the next one, so a pixel is 255 less the sum of all steps up to

@@ -142,7 +142,8 @@ struct SQGFWindow {
     bool full() const { return position >= first + pixels.size(); }
 };
 void SQGF_DecodeByte(std::uint8_t byte, std::uint8_t& value, std::size_t& count); // of a bilevel line
-void SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding, SQGFWindow& window);
+std::size_t SQGF_BufferToScanRLC(std::span<const std::uint8_t> coded, SQGFCoding coding,
+                                 SQGFWindow& window); // the bytes that the window needed
 void SQGF_BufferToScanDelta(std::span<const std::uint8_t> coded, SQGFWindow& window);
 void SQGF_BufferToScanInv(std::span<const std::uint8_t> coded, SQGFWindow& window);
 

@@ -98,21 +98,30 @@ bool PassOver(SQGF& qgf, std::size_t size) {
     return true;
 }
 
+// Decodes runs of a stream that have arrived, before they are taken. Answers their size.
+std::size_t DecodeArrived(const SQGF& qgf, std::size_t most, SQGFWindow& window) {
+    const BytesIn arrived = InputStream_Look(qgf.input);
+    return SQGF_BufferToScanRLC(
+        {reinterpret_cast<const std::uint8_t*>(arrived.data()), std::min(arrived.size(), most)},
+        qgf.params.coding, window);
+}
+
 // Runs without their size in front. A file's directory knows it; of a stream only what the line certainly
-// still has is taken at a time.
+// still has is waited for.
 bool TakeRuns(SQGF& qgf, std::int64_t length, SQGFWindow& window) {
-    const bool pairs = qgf.params.coding == SQGFCoding::Greyscale;
+    const bool pairs = qgf.params.coding == SQGFCoding::Greyscale, fromFile = length != SQGF_anyLength;
     const std::size_t longestRun = pairs ? 255 : 128, runSize = pairs ? 2 : 1;
-    const std::size_t width = Width(qgf);
-    std::size_t stored = static_cast<std::size_t>(length) / runSize;
-    while (window.position < width && !window.full() && stored > 0) {
-        const std::size_t before = window.position;
-        const std::size_t most = width - before, least = (most + longestRun - 1) / longestRun;
-        const std::size_t runs = std::min(length == SQGF_anyLength ? least : most, stored);
-        if (!TakeData(qgf, qgf.buffer, runs * runSize)) return false;
-        SQGF_BufferToScanRLC({qgf.buffer.data(), runs * runSize}, qgf.params.coding, window);
-        if (!window.full() && window.position - before < runs) return false; // some are empty
-        stored -= runs;
+    const std::size_t width = Width(qgf), stored = static_cast<std::size_t>(length) / runSize;
+    for (std::size_t taken = 0; taken < stored && window.position < width && !window.full();) {
+        if (taken >= width) return false; // some are empty
+        const std::size_t most = std::min(width, stored) - taken;
+        const std::size_t least = (width - window.position + longestRun - 1) / longestRun;
+        std::size_t size = fromFile ? 0 : DecodeArrived(qgf, most * runSize, window);
+        const bool decoded = size > 0;
+        if (!decoded) size = (fromFile ? most : least) * runSize;
+        if (!TakeData(qgf, qgf.buffer, size)) return false;
+        if (!decoded) SQGF_BufferToScanRLC({qgf.buffer.data(), size}, qgf.params.coding, window);
+        taken += size / runSize;
     }
     return true;
 }

@@ -28,10 +28,11 @@ template <std::size_t step> WIDE_VECTORS void Gather(const char* track, char* li
     for (std::size_t i = 0; i < count; ++i) line[i] = track[i * step];
 }
 
-WIDE_VECTORS void InterleaveEight(const char* lines, char* __restrict buffer, std::size_t count) {
+SHUFFLED_VECTORS void InterleaveEight(const char* lines, std::size_t distance, char* __restrict buffer,
+                                      std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) {
 #pragma GCC unroll 8 // makes it vector code
-        for (std::size_t track = 0; track < 8; ++track) buffer[i * 8 + track] = lines[track * count + i];
+        for (std::size_t track = 0; track < 8; ++track) buffer[i * 8 + track] = lines[track * distance + i];
     }
 }
 
@@ -95,8 +96,8 @@ void Decompose(const void* track, void* line, std::size_t count, std::size_t k) 
     for (std::size_t i = 0; i < count; ++i) to[i] = from[i * k];
 }
 
-void ComposeEight(const void* lines, void* buffer, std::size_t count) {
-    InterleaveEight(static_cast<const char*>(lines), static_cast<char*>(buffer), count);
+void ComposeEight(const void* lines, std::size_t distance, void* buffer, std::size_t count) {
+    InterleaveEight(static_cast<const char*>(lines), distance, static_cast<char*>(buffer), count);
 }
 
 void Mirror(const void* source, void* target, std::size_t count) {

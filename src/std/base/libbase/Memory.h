@@ -21,7 +21,7 @@ void MemSetWords(void* target, std::uint32_t value, std::size_t count); // 16-bi
 // A buffer of k interleaved tracks: byte j of track t lies at j * k + t.
 void Composer(const void* line, void* track, std::size_t count, std::size_t k);  // line into track
 void Decompose(const void* track, void* line, std::size_t count, std::size_t k); // track into line
-void ComposeEight(const void* lines, void* buffer, std::size_t count); // lines that lie one behind the other
+void ComposeEight(const void* lines, std::size_t distance, void* buffer, std::size_t count); // all 8 tracks
 
 void Mirror(const void* source, void* target, std::size_t count); // the same area, or apart
 void Invert(void* bytes, std::size_t count);
