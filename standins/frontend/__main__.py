@@ -10,6 +10,7 @@ import os
 import select
 import shutil
 import signal
+import socket
 import sys
 
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))))
@@ -112,7 +113,7 @@ class Display:
             width = max(10, min(40, shutil.get_terminal_size().columns - 60 - len(self.hint)))
             full = int(done * width)
             left = status.get("engravingTimeLeft", 0.0)
-            self.line = (f'{status.get("status", ""):<10} [{"#" * full}{"." * (width - full)}] {done:6.1%}'
+            self.line = (f'{status.get("status", ""):<12} [{"#" * full}{"." * (width - full)}] {done:6.1%}'
                          + (f"  area {area}/{areas}" if areas > 1 else "")
                          + (f"  {int(left) // 60}:{int(left) % 60:02} left" if left >= 1 else "")
                          + f"  {self.hint}")
@@ -166,13 +167,29 @@ def show_status(front_end):
         print(f"{name:<26}{value}")
 
 
-def need_status(front_end):
-    if not front_end.wait(front_end.state, 20):
-        raise ConnectionLost("the server accepted the connection but reports no status")
+def connect(front_end, options):
+    """Waits for the server and its first status; what is sent before would only lie in a queue."""
+    def tell(text):
+        if not options.quiet:
+            options.display.print(text, error=True)
+
+    patience = min(options.wait, 1.0)
+    try:
+        front_end.connect(patience)
+    except socket.gaierror:
+        raise
+    except OSError:
+        if options.wait <= patience:
+            raise
+        tell(f"Waiting for a server at {options.host}, port {PORT}")
+        front_end.connect(options.wait - patience)
+    if not front_end.wait(front_end.state, 2):
+        tell("The server does not answer yet; another front-end may be connected to it.")
+        if not front_end.wait(front_end.state, 18):
+            raise ConnectionLost("the server does not answer; end the other front-end first, if there is one")
 
 
 def command_status(front_end, options):
-    need_status(front_end)
     show_status(front_end)
     return 0
 
@@ -183,12 +200,10 @@ def command_watch(front_end, options):
 
 
 def command_calibrate(front_end, options):
-    need_status(front_end)
     return 0 if front_end.calibrate(options.drive or ("advance", "focus")) else 1
 
 
 def command_engrave(front_end, options):
-    need_status(front_end)
     if not options.as_it_is and not front_end.calibrated():
         if not front_end.calibrate():
             return 1
@@ -207,7 +222,6 @@ def command_engrave(front_end, options):
 
 
 def command_beams(front_end, options):
-    need_status(front_end)
     errors = len(front_end.errors())
     front_end.send("setLaserBeamsDirect", levels=options.level)
     front_end.wait(lambda: front_end.state() == "directAccess" or len(front_end.errors()) > errors, 10)
@@ -347,7 +361,7 @@ def main(arguments=None):
     front_end.each_round = Interrupt(front_end).check
     try:
         try:
-            front_end.connect(options.wait)
+            connect(front_end, options)
         except OSError as error:
             print(f"frontend: no server at {options.host}, port {PORT}: {explain(error)}", file=sys.stderr)
             return 3
