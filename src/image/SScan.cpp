@@ -56,6 +56,11 @@ struct Bytes {
     explicit Bytes(const SScan& scan) : count(static_cast<std::size_t>(scan.channelCount)) {
         for (std::size_t c = 0; c < count; ++c) at[c] = scan.channels[c];
     }
+    bool same(std::size_t a, std::size_t b) const {
+        bool equal = true;
+        for (std::size_t c = 0; c < count; ++c) equal &= at[c][a] == at[c][b];
+        return equal;
+    }
 };
 
 // Pixels from x on that are equal to the one at x in every channel, at most limit.
@@ -255,7 +260,7 @@ void SScan_Uncompress(const SScan* source, SScan* target) {
     std::size_t x = length; // from the end, so that both scans may be one
     for (std::size_t run = source->entries; run-- > 0;) {
         std::size_t pixels = lengths[run];
-        for (; run > 0 && EqualPixels(from, run - 1, 2) == 2; --run) pixels += lengths[run - 1];
+        for (; run > 0 && from.same(run - 1, run); --run) pixels += lengths[run - 1];
         x -= pixels;
         for (std::size_t c = 0; c < from.count; ++c) std::memset(to.at[c] + x, from.at[c][run], pixels);
     }
