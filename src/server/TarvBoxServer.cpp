@@ -84,7 +84,13 @@ void OpenBoard() {
     TarvBoxServerState& server = *TarvBoxServer_state;
     Owned<FVmessage> reason;
     server.box = TarvBox_Open(server.simulateTarvBox, "", server.driverLog, reason);
-    if (!server.box) TarvBoxServer_Exit(reason);
+    if (!server.box) {
+        if (!reason) // a simulator that doesn't answer gives none
+            reason = FVmessage_With(
+                FVmessage_Create(FVmessageCategory::Error, "TarvBox", 2, "Cannot open TarvBox: %s"),
+                "no board simulator at port 4005");
+        TarvBoxServer_Exit(reason);
+    }
     std::string version;
     TarvBox_GetFirmwareVersion(server.box, version);
     FVlog_LogMessage(

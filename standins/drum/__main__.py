@@ -23,7 +23,7 @@ def main(arguments=None):
     parser.add_argument("--machine", metavar="FILE", default=configuration.DEFAULT_FILE,
                         help="the machine's configuration (standins/frontend/machine.conf)")
     parser.add_argument("--set", metavar="NAME=VALUE", action="append", default=[],
-                        help="change one value of the configuration")
+                        help="change one value of the configuration, as for the front-end")
     options = parser.parse_args(arguments)
     try:
         machine = configuration.load(options.machine, **dict(text.partition("=")[::2] for text in options.set))

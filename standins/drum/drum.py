@@ -237,7 +237,8 @@ def compare(engravings, job, machine):
     expected = [(layout, tracks) for layout, tracks in expected if tracks]
     burnt = [engraving for engraving in engravings if any(rotation.beams for rotation in engraving.rotations)]
     if len(burnt) != len(expected):
-        yield f"{len(burnt)} passes in place of {len(expected)}"
+        yield (f"{len(burnt)} passes in place of {len(expected)}; "
+               "the record holds every job since the server's start")
     for number, (engraving, (layout, tracks)) in enumerate(zip(burnt, expected), 1):
         if engraving.end != "finished":
             yield f"pass {number}: {engraving.end} after {len(engraving.rotations)} rotations"
