@@ -30,6 +30,7 @@ EXIT_STATUS = """exit status:
 """
 
 INTERRUPTS = (signal.SIGINT, signal.SIGTERM, signal.SIGHUP)
+SETTLE_TIME = 3.0       # seconds that the machine may need behind an earlier job
 
 
 class Interrupt:
@@ -204,6 +205,11 @@ def command_calibrate(front_end, options):
 
 
 def command_engrave(front_end, options):
+    # The end of a job that still runs would count as the end of this one.
+    if not front_end.wait(lambda: front_end.state() in ("initializing", "idle", "error"), SETTLE_TIME):
+        options.display.print(f'The machine is still busy: {front_end.state()}. "watch" shows what it does, '
+                              '"send stopEngraving" ends it.', error=True)
+        return 1
     if not options.as_it_is and not front_end.calibrated():
         if not front_end.calibrate():
             return 1

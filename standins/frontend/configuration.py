@@ -79,4 +79,7 @@ def load(path=DEFAULT_FILE, **changes):
     for name, value in changes.items():
         name = name.replace("__", ".")
         values[name] = value if isinstance(value, list) else parse_value(name, str(value))
+    for name in ("advanceStepSize", "focusStepSize"):
+        if not values[name] > 0:
+            raise ConfigurationError(f"{name} must be greater than 0")
     return values

@@ -63,8 +63,9 @@ class Configuration(unittest.TestCase):
 class Server(threading.Thread):
     """Takes one front-end and engraves one job on a machine that moves at once."""
 
-    def __init__(self, refuse_job=False):
+    def __init__(self, refuse_job=False, state="initializing"):
         super().__init__(daemon=True)
+        self.state = state
         self.refuse_job = refuse_job
         self.services = [socket.create_server(("localhost", 0)) for _ in range(2)]
         self.port, self.data_port = (service.getsockname()[1] for service in self.services)
@@ -81,7 +82,7 @@ class Server(threading.Thread):
         self.link.settimeout(20)
         with self.link, contextlib.suppress(OSError):
             self.until("setConfiguration")
-            self.send("setStatus", status="initializing", advanceStatus="idle", focusStatus="idle",
+            self.send("setStatus", status=self.state, advanceStatus="idle", focusStatus="idle",
                       advanceCalibrated=False, focusCalibrated=False, rotations=600.0)
             threading.Thread(target=self.take_job, daemon=True).start()
             while True:
@@ -164,6 +165,14 @@ class FrontEnd(unittest.TestCase):
     def test_a_refused_job_fails(self):
         status, _, errors = self.command(Server(refuse_job=True), "-q", "engrave", self.path)
         self.assertEqual((status, errors), (1, "error: 9 beams are not supported\nThe job was not engraved.\n"))
+
+    def test_leaves_a_busy_machine_alone(self):
+        server = Server(state="running")
+        with mock.patch.object(program, "SETTLE_TIME", 0.1):
+            status, _, errors = self.command(server, "engrave", self.path)
+        self.assertEqual(status, 1)
+        self.assertRegex(errors, "^The machine is still busy: running")
+        self.assertEqual([name for name, _ in server.requests], ["setConfiguration"])
 
     def test_ctrl_c_stops_the_engraving_first(self):
         def interrupted(*_):
