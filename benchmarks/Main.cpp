@@ -20,8 +20,9 @@ using Seconds = std::chrono::duration<double>;
 
 // Where its memory lies and which processors it gets change the times of a process. So each row is measured
 // in several, and the one in the middle counts.
-constexpr std::size_t processes = 5, fewestRounds = 3;
-constexpr Seconds longEnough = std::chrono::milliseconds(150), sample = std::chrono::milliseconds(1);
+constexpr std::size_t fewestProcesses = 3, mostProcesses = 9, fewestRounds = 3;
+constexpr Seconds forARow = std::chrono::seconds(3), forAProcess = std::chrono::milliseconds(150),
+                  sample = std::chrono::milliseconds(1);
 
 struct Entry {
     std::string_view path, bound;
@@ -87,10 +88,15 @@ bool MeasureInAProcess(const Entry& entry) {
 
 bool Measure(const Entry& entry) {
     std::vector<Result> results;
-    while (results.size() < processes && MeasureInAProcess(entry)) results.push_back(result);
+    const auto start = Clock::now();
+    while (results.size() < fewestProcesses ||
+           (results.size() < mostProcesses && Clock::now() - start < forARow)) {
+        if (!MeasureInAProcess(entry)) return false;
+        results.push_back(result);
+    }
     std::ranges::sort(results, {}, &Result::ratio);
-    if (results.size() == processes) result = results[processes / 2];
-    return results.size() == processes;
+    result = results[results.size() / 2];
+    return true;
 }
 
 void Print(const Entry& entry) {
@@ -117,7 +123,7 @@ void Compare(FunctionRef<void()> path, FunctionRef<void()> bound) {
     const int pathCalls = CallsForASample(path), boundCalls = CallsForASample(bound);
     std::vector<double> paths, bounds, ratios;
     const auto start = Clock::now();
-    while (ratios.size() < fewestRounds || Clock::now() - start < longEnough) {
+    while (ratios.size() < fewestRounds || Clock::now() - start < forAProcess) {
         bounds.push_back(Time(bound, boundCalls));
         paths.push_back(Time(path, pathCalls));
         ratios.push_back(paths.back() / bounds.back());
