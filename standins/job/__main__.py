@@ -37,6 +37,18 @@ def area_values(text):
     return dict(parse_value(ruz.AREA, part) for part in text.split(",") if part)
 
 
+def positive(kind):
+    def parse(text):
+        try:
+            value = kind(text)
+        except ValueError:
+            value = 0
+        if not 0 < value < float("inf"):
+            raise argparse.ArgumentTypeError(f'a number greater than 0 is wanted, not "{text}"')
+        return value
+    return parse
+
+
 def command_chart(options):
     chart(options.height, not options.grey).save(options.file)
 
@@ -135,12 +147,12 @@ def parse_arguments(arguments):
     make = add("make", command_make, "write a job and its gravure data")
     make.add_argument("name", help="path of the job; writes NAME.ruz and NAME_1.qgf")
     make.add_argument("--picture", metavar="PNG", help="engrave this picture in place of the test chart")
-    make.add_argument("--height", type=int, default=1000, help="height of the test chart in pixels")
+    make.add_argument("--height", type=positive(int), default=1000, help="height of the test chart in pixels")
     make.add_argument("--grey", action="store_true", help="keep grey tones in place of screens")
     make.add_argument("--engrave", choices=("black", "white"), default="black",
                       help="the parts that the laser burns")
-    make.add_argument("--resolution", type=float, default=100.0, metavar="N", help="pixels per cm")
-    make.add_argument("--radius", type=float, metavar="µm",
+    make.add_argument("--resolution", type=positive(float), default=100.0, metavar="N", help="pixels per cm")
+    make.add_argument("--radius", type=positive(float), metavar="µm",
                       help="radius of the drum; by default the picture just fits around it")
     make.add_argument("--version", type=int, default=3, choices=(2, 3, 4, 5),
                       help="version of the gravure data")
@@ -160,7 +172,7 @@ def parse_arguments(arguments):
 
     draw = add("chart", command_chart, "draw the test chart as a PNG file")
     draw.add_argument("file")
-    draw.add_argument("--height", type=int, default=1000, help="height in pixels")
+    draw.add_argument("--height", type=positive(int), default=1000, help="height in pixels")
     draw.add_argument("--grey", action="store_true", help="keep grey tones in place of screens")
     return parser.parse_args(arguments)
 
