@@ -392,6 +392,10 @@ def main(arguments=None):
             return 0
         display.print(f"frontend: connection lost: {error}", error=True)
         return 3
+    except OSError as error:
+        display.line = ""
+        display.print(f"frontend: {explain(error)}", error=True)
+        return 1
     finally:
         front_end.close()
 
