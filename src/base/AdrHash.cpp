@@ -27,7 +27,7 @@ struct AdrHash {
 namespace {
 
 // The link that leads to the key's entry, or the end of its chain.
-std::uint32_t& find(AdrHash& table, const void* key) {
+std::uint32_t& Find(AdrHash& table, const void* key) {
     const auto size = static_cast<std::uint32_t>(table.buckets.size());
     std::uint32_t* link = &table.buckets[AdrHash_HashCode(key, size)];
     while (*link != none && table.entries[*link].key != key) link = &table.entries[*link].next;
@@ -55,7 +55,7 @@ void AdrHash_DestroyTable(Owned<AdrHash>& table) {
 
 void AdrHash_PutEntry(AdrHash& table, const void* key, void* value) {
     if (table.walkEntry == none) growWhenDue(table);
-    std::uint32_t entry = find(table, key);
+    std::uint32_t entry = Find(table, key);
     if (entry != none) {
         table.entries[entry].value = value;
         return;
@@ -68,18 +68,18 @@ void AdrHash_PutEntry(AdrHash& table, const void* key, void* value) {
         table.unused = table.entries[entry].next;
         table.entries[entry] = {key, value, none};
     }
-    find(table, key) = entry; // the links may have moved
+    Find(table, key) = entry; // the links may have moved
     ++table.count;
 }
 
 void* AdrHash_GetEntry(const AdrHash* table, const void* key) {
     if (!table) return nullptr;
-    const std::uint32_t entry = find(const_cast<AdrHash&>(*table), key);
+    const std::uint32_t entry = Find(const_cast<AdrHash&>(*table), key);
     return entry == none ? nullptr : table->entries[entry].value;
 }
 
 void AdrHash_DestroyEntry(AdrHash& table, const void* key) {
-    std::uint32_t& link = find(table, key);
+    std::uint32_t& link = Find(table, key);
     const std::uint32_t entry = link;
     if (entry == none) return;
     const std::uint32_t next = table.entries[entry].next;

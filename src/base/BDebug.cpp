@@ -17,7 +17,7 @@ constinit bool done = false;
 constinit BFileIO output;
 constinit int owner = 0; // the process that opened the file
 
-BFileIO ready() {
+BFileIO Ready() {
     if (owner == Processe_GetPID()) return output;
     if (output) BFileIO_Close(output);
     owner = Processe_GetPID();
@@ -42,11 +42,11 @@ bool BDebug_IsEnabled(std::string_view topic) {
 }
 
 void BDebug_WriteCard(std::uint32_t value, std::size_t width) {
-    BOutIn_WriteCard(ready(), value, width);
+    BOutIn_WriteCard(Ready(), value, width);
 }
 
 void BDebug_WriteInt(std::int32_t value, std::size_t width) {
-    BOutIn_WriteInt(ready(), value, width);
+    BOutIn_WriteInt(Ready(), value, width);
 }
 
 void BDebug_WriteHex(std::uint32_t value) {
@@ -58,15 +58,15 @@ void BDebug_WriteLongHex(std::uint32_t value) {
 }
 
 void BDebug_WriteReal(double value, std::int32_t width, std::int32_t digits) {
-    BOutIn_WriteReal(ready(), width, digits, value);
+    BOutIn_WriteReal(Ready(), width, digits, value);
 }
 
 void BDebug_WriteString(std::string_view text) {
-    BOutIn_WriteString(ready(), text);
+    BOutIn_WriteString(Ready(), text);
 }
 
 void BDebug_WriteLn() {
-    BOutIn_WriteLn(ready());
+    BOutIn_WriteLn(Ready());
 }
 
 void BDebug_Flush() {

@@ -41,7 +41,7 @@ std::string_view typeName() {
     return "unknown";
 }
 
-std::string descent() {
+std::string Descent() {
     const int first = Processe_OriginalPID(), parent = Processe_GetPPID();
     if (Processe_GetPID() == first) return "***process is no child\n";
     std::string text = SPrintf_Format("***process is direct child of %6d\n", parent);
@@ -64,7 +64,7 @@ std::string callStack() {
     return text;
 }
 
-std::string report(std::string_view signal) {
+std::string Report(std::string_view signal) {
     std::string now, text;
     Utility_GetSysDateTimeLocalizedString(TimeText::DateAndTime, now);
     const auto line = [&text](std::string_view label, std::string_view value = {}) {
@@ -73,7 +73,7 @@ std::string report(std::string_view signal) {
     line("***actual local date and time is ", now);
     line("***physical hostname is ", DirAcces_GetNodeName());
     line("***virtual hostname is ", DirAcces_GetMachineName());
-    text += descent();
+    text += Descent();
     line("\n***application type: ", typeName());
     line("\n***program was called like this:");
     text += Argument_GetBinaryName();
@@ -92,14 +92,14 @@ std::string report(std::string_view signal) {
     return text;
 }
 
-std::string environment() {
+std::string Environment() {
     std::string text = "\n***environment looks as follows:\n", name, value;
     for (std::size_t i = 0; DirAcces_GetNthEnvVar(i, name, value); ++i)
         text.append(name).append(" = ").append(value).append("\n");
     return text + "***End of environment\n";
 }
 
-void tell(std::string_view text) {
+void Tell(std::string_view text) {
     FileIO_Write(FileIO_stderr, text.data(), text.size());
 }
 
@@ -118,9 +118,9 @@ std::string makeFileName() {
 void listOpenFiles() {
     close(STDERR_FILENO + 1); // makes room
     const std::string command = SPrintf_Format("lsof -p %d", Processe_GetPID());
-    tell("File pool overflow (possibly a file descriptor leak)!!!\nMaybe '" + command +
+    Tell("File pool overflow (possibly a file descriptor leak)!!!\nMaybe '" + command +
          "' provides an indication of the reason:\n");
-    if (Processe_System(command)) tell(command + " failed!!!\n");
+    if (Processe_System(command)) Tell(command + " failed!!!\n");
 }
 
 } // namespace
@@ -142,21 +142,21 @@ void Backtrac_Backtrace(std::string_view signal, bool fatal) {
                         static_cast<std::int32_t>(Messages_IgnoreLevel()));
 
     ErrorLevel level;
-    const std::string text = report(signal);
-    tell(text);
+    const std::string text = Report(signal);
+    Tell(text);
     const std::string name = makeFileName();
     FileIO file = FileIO_Create(name, FileAccessMode::Write);
     if (!file) {
         const bool tooManyOpen = FileIO_ioError == ioTooManyOpen;
-        tell("!!! creation of backtracefile " + name + " failed\n");
+        Tell("!!! creation of backtracefile " + name + " failed\n");
         if (tooManyOpen) listOpenFiles();
         return;
     }
-    const std::string contents = fatal ? text + environment() : text;
+    const std::string contents = fatal ? text + Environment() : text;
     FileIO_Write(file, contents.data(), contents.size());
     const bool written = FileIO_ioError == ioNone;
     FileIO_Close(file);
-    if (!written || FileIO_ioError != ioNone) tell("!!! writing of backtracefile " + name + " failed\n");
+    if (!written || FileIO_ioError != ioNone) Tell("!!! writing of backtracefile " + name + " failed\n");
 }
 
 void Backtrac_AddMoreStr(std::string_view key, std::string_view value) {

@@ -20,7 +20,7 @@ constinit FileIO output;
 constinit int owner = 0; // the process that opened the file
 
 // Every process writes a file of its own, forked ones too.
-FileIO ready() {
+FileIO Ready() {
     if (output == FileIO_stdout || output == FileIO_stderr || owner == Processe_GetPID()) return output;
     if (output) FileIO_Close(output);
     owner = Processe_GetPID();
@@ -62,15 +62,15 @@ bool Debug_HoldsTopic(std::string_view topics, std::string_view topic) {
 }
 
 void Debug_WriteCard(std::uint32_t value, std::size_t width) {
-    OutIn_WriteCard(ready(), value, width);
+    OutIn_WriteCard(Ready(), value, width);
 }
 
 void Debug_WriteInt(std::int32_t value, std::size_t width) {
-    OutIn_WriteInt(ready(), value, width);
+    OutIn_WriteInt(Ready(), value, width);
 }
 
 void Debug_WriteInt64(std::int64_t value, std::size_t width) {
-    OutIn_WriteInt64(ready(), value, width);
+    OutIn_WriteInt64(Ready(), value, width);
 }
 
 void Debug_WriteHex(std::uint32_t value) {
@@ -82,11 +82,11 @@ void Debug_WriteLongHex(std::uint32_t value) {
 }
 
 void Debug_WriteReal(double value, std::int32_t width, std::int32_t digits) {
-    OutIn_WriteReal(ready(), width, digits, value);
+    OutIn_WriteReal(Ready(), width, digits, value);
 }
 
 void Debug_WriteString(std::string_view text) {
-    OutIn_WriteString(ready(), text);
+    OutIn_WriteString(Ready(), text);
 }
 
 void Debug_WriteBool(bool value) {
@@ -94,7 +94,7 @@ void Debug_WriteBool(bool value) {
 }
 
 void Debug_WriteLn() {
-    OutIn_WriteLn(ready());
+    OutIn_WriteLn(Ready());
 }
 
 void Debug_WriteCardLn(std::uint32_t value, std::size_t width) {

@@ -48,30 +48,30 @@ DirError codeOf(int systemError) {
     }
 }
 
-void raise(int shownCode) {
+void Raise(int shownCode) {
     Messages_SupplyAdditionalInfo("DirAcces.Error : code = " + std::to_string(shownCode));
     Messages_Error("DirAcces", DirAcces_dirError);
 }
 
-void fail(int systemError, std::string_view path) {
+void Fail(int systemError, std::string_view path) {
     Messages_SupplyAdditionalInfo(path);
     DirAcces_Error(systemError);
 }
 
-void refuse(DirError code, std::string_view path) {
+void Refuse(DirError code, std::string_view path) {
     Messages_SupplyAdditionalInfo(path);
     DirAcces_DirError(code);
 }
 
 // Takes the result of a system call as its argument: the call's error number is still there.
-void check(int result, std::string_view path) {
+void Check(int result, std::string_view path) {
     const int error = result == 0 ? 0 : errno;
     DirAcces_dirError = dirNone;
-    if (error != 0) fail(error, path);
+    if (error != 0) Fail(error, path);
 }
 
 // Runs an operation that raises; did it succeed?
-template <class Operation> bool succeeds(Operation operation) {
+template <class Operation> bool Succeeds(Operation operation) {
     ErrorLevel level;
     operation();
     return !level.Catch() && DirAcces_dirError == dirNone;
@@ -85,7 +85,7 @@ int readStatus(std::string_view path, Links links, struct stat& status) {
     return fstatat(AT_FDCWD, std::string(path).c_str(), &status, flags) == 0 ? 0 : errno;
 }
 
-void fill(DirEntry& entry, std::string_view name, const struct stat& status) {
+void Fill(DirEntry& entry, std::string_view name, const struct stat& status) {
     entry.name = name;
     entry.size = static_cast<double>(status.st_size);
     entry.size64 = status.st_size;
@@ -107,8 +107,8 @@ void fill(DirEntry& entry, std::string_view name, const struct stat& status) {
 void statusOf(std::string_view path, Links links, DirEntry& entry) {
     DirAcces_dirError = dirNone;
     struct stat status;
-    if (const int error = readStatus(path, links, status)) return fail(error, path);
-    fill(entry, path, status);
+    if (const int error = readStatus(path, links, status)) return Fail(error, path);
+    Fill(entry, path, status);
 }
 
 bool sameFile(const struct stat& a, const struct stat& b) {
@@ -162,15 +162,15 @@ int makeTemporary(std::string& path, std::string_view directory) {
 // The target is replaced only when all of the source has arrived beside it.
 void moveAcross(std::string_view source, std::string_view target, std::string_view directory) {
     std::string temporary;
-    if (const int error = makeTemporary(temporary, directory)) return fail(error, directory);
+    if (const int error = makeTemporary(temporary, directory)) return Fail(error, directory);
     if (!copyContents(source, temporary)) {
         unlink(temporary.c_str());
-        return refuse(dirFailed, target);
+        return Refuse(dirFailed, target);
     }
     if (rename(temporary.c_str(), std::string(target).c_str()) != 0) {
         const int error = errno;
         unlink(temporary.c_str());
-        return fail(error, target);
+        return Fail(error, target);
     }
     DirAcces_Remove(source);
 }
@@ -201,12 +201,12 @@ void DirAcces_Body() {
 
 void DirAcces_Error(int systemError) {
     DirAcces_dirError = codeOf(systemError);
-    if (systemError != 0) raise(systemError);
+    if (systemError != 0) Raise(systemError);
 }
 
 void DirAcces_DirError(std::uint8_t code) {
     DirAcces_dirError = std::min<std::uint8_t>(code, dirFailed);
-    raise(100 + code);
+    Raise(100 + code);
 }
 
 void DirAcces_FileStatN(std::string_view path, DirEntry& entry) {
@@ -221,7 +221,7 @@ void DirAcces_FileStatF(FileIO file, DirEntry& entry) {
     DirAcces_dirError = dirNone;
     struct stat status;
     if (fstat(FileIO_FileToInt(file), &status) != 0) return DirAcces_Error(errno);
-    fill(entry, "", status);
+    Fill(entry, "", status);
 }
 
 bool DirAcces_IsRegularFile(const DirEntry& entry) {
@@ -279,7 +279,7 @@ std::string DirAcces_ReadLink(std::string_view path) {
     std::error_code error;
     const std::filesystem::path target = std::filesystem::read_symlink(std::string(path), error);
     if (!error) return target.native();
-    fail(error.value(), path);
+    Fail(error.value(), path);
     return std::string(path);
 }
 
@@ -294,15 +294,15 @@ bool DirAcces_RealPath(std::string_view path, std::string& resolved) {
 
 void DirAcces_Rename(std::string_view oldName, std::string_view newName) {
     DirAcces_dirError = dirNone;
-    if (const int error = linkAndRemove(std::string(oldName), std::string(newName))) fail(error, newName);
+    if (const int error = linkAndRemove(std::string(oldName), std::string(newName))) Fail(error, newName);
 }
 
 void DirAcces_AtomicRename(std::string_view oldName, std::string_view newName) {
-    check(rename(std::string(oldName).c_str(), std::string(newName).c_str()), newName);
+    Check(rename(std::string(oldName).c_str(), std::string(newName).c_str()), newName);
 }
 
 void DirAcces_Remove(std::string_view path) {
-    check(unlink(std::string(path).c_str()), path);
+    Check(unlink(std::string(path).c_str()), path);
 }
 
 void DirAcces_Link(std::string_view oldName, std::string_view newName) {
@@ -321,7 +321,7 @@ void DirAcces_Touch(std::string_view path) {
 
 void DirAcces_ChTimes(std::string_view path, std::int64_t accessTime, std::int64_t modifyTime) {
     const timespec times[] = {{accessTime, 0}, {modifyTime, 0}};
-    check(utimensat(AT_FDCWD, std::string(path).c_str(), times, 0), path);
+    Check(utimensat(AT_FDCWD, std::string(path).c_str(), times, 0), path);
 }
 
 void DirAcces_ChTime(std::string_view path, std::int64_t time) {
@@ -329,11 +329,11 @@ void DirAcces_ChTime(std::string_view path, std::int64_t time) {
 }
 
 void DirAcces_MkNod(std::string_view path, std::uint32_t mode, std::uint64_t device) {
-    check(mknod(std::string(path).c_str(), mode, device), path);
+    Check(mknod(std::string(path).c_str(), mode, device), path);
 }
 
 void DirAcces_ChMod(std::string_view path, std::uint32_t mode) {
-    check(chmod(std::string(path).c_str(), mode), path);
+    Check(chmod(std::string(path).c_str(), mode), path);
 }
 
 void DirAcces_MkDir(std::string_view path) {
@@ -342,7 +342,7 @@ void DirAcces_MkDir(std::string_view path) {
         const int error = errno;
         struct stat status;
         const bool directory = readStatus(path, Links::Follow, status) == 0 && S_ISDIR(status.st_mode);
-        return error == EEXIST && directory ? refuse(dirDirectoryExists, path) : fail(error, path);
+        return error == EEXIST && directory ? Refuse(dirDirectoryExists, path) : Fail(error, path);
     }
     // Disks mounted below this directory show a new directory to others only after a moment.
     std::string resolved;
@@ -354,14 +354,14 @@ void DirAcces_RmDir(std::string_view path) {
     DirAcces_dirError = dirNone;
     if (rmdir(std::string(path).c_str()) == 0) return;
     const int error = errno;
-    return error == ENOTEMPTY || error == EEXIST ? refuse(dirNotEmpty, path) : fail(error, path);
+    return error == ENOTEMPTY || error == EEXIST ? Refuse(dirNotEmpty, path) : Fail(error, path);
 }
 
 void DirAcces_Copy(std::string_view source, std::string_view target) {
     DirAcces_dirError = dirNone;
     struct stat from, to;
-    if (const int error = readStatus(source, Links::Follow, from)) return fail(error, source);
-    if (S_ISDIR(from.st_mode)) return refuse(dirNotPermitted, source);
+    if (const int error = readStatus(source, Links::Follow, from)) return Fail(error, source);
+    if (S_ISDIR(from.st_mode)) return Refuse(dirNotPermitted, source);
 
     std::string goal(target);
     int error = readStatus(goal, Links::Follow, to);
@@ -369,28 +369,28 @@ void DirAcces_Copy(std::string_view source, std::string_view target) {
         goal = inDirectory(goal, source);
         error = readStatus(goal, Links::Follow, to);
     }
-    if (error != 0 && error != ENOENT) return fail(error, goal);
-    if (error == 0 && sameFile(from, to)) return refuse(dirExists, goal);
-    if (!copyContents(source, goal)) refuse(dirFailed, goal);
+    if (error != 0 && error != ENOENT) return Fail(error, goal);
+    if (error == 0 && sameFile(from, to)) return Refuse(dirExists, goal);
+    if (!copyContents(source, goal)) Refuse(dirFailed, goal);
 }
 
 void DirAcces_Move(std::string_view source, std::string_view target) {
     DirAcces_dirError = dirNone;
     struct stat from, to;
-    if (const int error = readStatus(source, Links::Follow, from)) return fail(error, source);
-    if (S_ISDIR(from.st_mode)) return refuse(dirNotPermitted, source);
+    if (const int error = readStatus(source, Links::Follow, from)) return Fail(error, source);
+    if (S_ISDIR(from.st_mode)) return Refuse(dirNotPermitted, source);
 
     int error = readStatus(target, Links::Follow, to);
     const bool replaces = error == 0;
     if (replaces && S_ISDIR(to.st_mode)) return DirAcces_Move(source, inDirectory(target, source));
-    if (replaces && sameFile(from, to)) return refuse(dirExists, target);
-    if (!replaces && error != ENOENT) return fail(error, target);
+    if (replaces && sameFile(from, to)) return Refuse(dirExists, target);
+    if (!replaces && error != ENOENT) return Fail(error, target);
 
     std::string directory, name;
     DirAcces_ExcludePath(target, directory, name);
     if (directory.empty()) directory = ".";
     if (!replaces) error = readStatus(directory, Links::Follow, to);
-    if (error != 0) return fail(error, directory);
+    if (error != 0) return Fail(error, directory);
 
     if (from.st_dev == to.st_dev) {
         const std::string oldName(source), newName(target);
@@ -398,7 +398,7 @@ void DirAcces_Move(std::string_view source, std::string_view target) {
         error = errno;
         if (error != EXDEV && !replaces) error = linkAndRemove(oldName, newName);
         if (error == 0) return;
-        if (error != EXDEV) return refuse(codeOf(error), target);
+        if (error != EXDEV) return Refuse(codeOf(error), target);
     }
     moveAcross(source, target, directory);
 }
@@ -416,19 +416,19 @@ bool DirAcces_TouchFile(std::string_view path, bool create) {
 }
 
 bool DirAcces_RemoveFile(std::string_view path) {
-    return succeeds([&] { DirAcces_Remove(path); }) || DirAcces_dirError == dirNotFound;
+    return Succeeds([&] { DirAcces_Remove(path); }) || DirAcces_dirError == dirNotFound;
 }
 
 bool DirAcces_LinkFile(std::string_view oldName, std::string_view newName) {
-    return succeeds([&] { DirAcces_Link(oldName, newName); });
+    return Succeeds([&] { DirAcces_Link(oldName, newName); });
 }
 
 bool DirAcces_CopyFile(std::string_view source, std::string_view target) {
-    return succeeds([&] { DirAcces_Copy(source, target); });
+    return Succeeds([&] { DirAcces_Copy(source, target); });
 }
 
 bool DirAcces_MoveFile(std::string_view source, std::string_view target) {
-    return succeeds([&] { DirAcces_Move(source, target); });
+    return Succeeds([&] { DirAcces_Move(source, target); });
 }
 
 bool DirAcces_RecursiveMkDir(std::string_view path, std::uint32_t mode) {
@@ -439,6 +439,6 @@ bool DirAcces_RecursiveMkDir(std::string_view path, std::uint32_t mode) {
         !DirAcces_RecursiveMkDir(parent, mode)) {
         return false;
     }
-    if (!succeeds([&] { DirAcces_MkDir(path); }) && DirAcces_dirError != dirDirectoryExists) return false;
-    return mode == 0 || succeeds([&] { DirAcces_ChMod(path, mode); });
+    if (!Succeeds([&] { DirAcces_MkDir(path); }) && DirAcces_dirError != dirDirectoryExists) return false;
+    return mode == 0 || Succeeds([&] { DirAcces_ChMod(path, mode); });
 }

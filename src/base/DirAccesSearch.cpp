@@ -45,7 +45,7 @@ CurrentDirectory& setUp() {
 }
 
 // The path as the user would follow it: ".." leads back out of a link.
-std::string follow(std::string directory, std::string_view path) {
+std::string Follow(std::string directory, std::string_view path) {
     if (path.starts_with('/')) directory = DirAcces_CutPathHead(path);
     while (!path.empty()) {
         const std::string_view component = DirAcces_CutPathHead(path);
@@ -60,7 +60,7 @@ std::string follow(std::string directory, std::string_view path) {
     return directory;
 }
 
-template <class File> File search(std::string_view list, std::string_view name, FileAccessMode mode,
+template <class File> File Search(std::string_view list, std::string_view name, FileAccessMode mode,
                                   File (*open)(std::string_view, FileAccessMode)) {
     for (std::string_view directory; DirAcces_GetPath(list, directory);) {
         std::string path = DirAcces_IncludePath(directory, name);
@@ -73,7 +73,7 @@ template <class File> File search(std::string_view list, std::string_view name, 
     return {};
 }
 
-template <class File> File report(File file, std::string_view variable, std::string_view name) {
+template <class File> File Report(File file, std::string_view variable, std::string_view name) {
     DirAcces_dirError = dirNone;
     if (!file) {
         std::string text;
@@ -96,16 +96,16 @@ template <class File> File lookUp(std::string_view variable, std::string_view na
     if (file) {
         *lastFound = name;
     } else {
-        file = search(DirAcces_EnvVar(variable), name, mode, open);
+        file = Search(DirAcces_EnvVar(variable), name, mode, open);
     }
-    return report(file, variable, name);
+    return Report(file, variable, name);
 }
 
 template <class File> File lookUpInList(std::string_view variable, std::string_view defaultList,
                                         std::string_view name, FileAccessMode mode,
                                         File (*open)(std::string_view, FileAccessMode)) {
     const std::string value = variable.empty() ? "" : DirAcces_EnvVar(variable);
-    return report(search(value.empty() ? defaultList : value, name, mode, open), variable, name);
+    return Report(Search(value.empty() ? defaultList : value, name, mode, open), variable, name);
 }
 
 } // namespace
@@ -129,7 +129,7 @@ void DirAcces_UpdateCurrDir() {
 
 void DirAcces_ChDir(std::string_view path) {
     CurrentDirectory& directory = setUp();
-    std::string reached = follow(directory.logical, path);
+    std::string reached = Follow(directory.logical, path);
     std::error_code error; // resolved first, so that a failure leaves the program where it is
     std::string resolved = std::filesystem::canonical(reached, error).native();
     if (!error && chdir(reached.c_str()) != 0) error.assign(errno, std::generic_category());

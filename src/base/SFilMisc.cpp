@@ -43,7 +43,7 @@ bool takeDigits(std::string_view& text, std::size_t least) {
     return count >= least;
 }
 
-bool take(std::string_view& text, char c) {
+bool Take(std::string_view& text, char c) {
     if (!text.starts_with(c)) return false;
     text.remove_prefix(1);
     return true;
@@ -122,10 +122,10 @@ void SFilMisc_ReplaceShMetaChars(TextOut text, std::string_view replacement) {
 
 std::string_view SFilMisc_GetArg(std::string_view& line) {
     line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
-    const bool quoted = take(line, '"');
+    const bool quoted = Take(line, '"');
     const std::string_view argument = line.substr(0, line.find(quoted ? '"' : ' '));
     line.remove_prefix(argument.size());
-    if (quoted) take(line, '"');
+    if (quoted) Take(line, '"');
     return argument;
 }
 
@@ -171,18 +171,18 @@ void SFilMisc_CreateUniqueVarName(std::string& path, std::string_view extension)
 bool SFilMisc_IsTmpName(std::string_view path) {
     const std::string component = lastComponent(path);
     std::string_view rest = component;
-    return take(rest, 'T') && takeDigits(rest, 6) && take(rest, '-') && takeDigits(rest, 5) &&
-           take(rest, '-');
+    return Take(rest, 'T') && takeDigits(rest, 6) && Take(rest, '-') && takeDigits(rest, 5) &&
+           Take(rest, '-');
 }
 
 bool SFilMisc_IsOldTmpName(std::string_view path) {
     const std::string component = lastComponent(path);
     std::string_view rest = component;
-    return take(rest, 'T') && takeDigits(rest, 6);
+    return Take(rest, 'T') && takeDigits(rest, 6);
 }
 
 std::string SFilMisc_IncludeYoltlibPath(std::string_view name) {
-    take(name, '/');
+    Take(name, '/');
     return DirAcces_IncludeSpecialPath(SpecialPath::Installation, name);
 }
 

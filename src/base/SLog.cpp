@@ -35,7 +35,7 @@ constexpr std::uint32_t betweenTries = 200; // ms
 
 constinit SLogReserver reserver{};
 
-bool has(SLogLock mode, SLogLock lock) {
+bool Has(SLogLock mode, SLogLock lock) {
     return (static_cast<unsigned>(mode) & static_cast<unsigned>(lock)) != 0;
 }
 
@@ -45,10 +45,10 @@ enum class Purpose { Read, Append, Patch }; // reading doesn't create the file
 class Session {
 public:
     Session(const SLog& log, Purpose purpose) : path_(log.path), purpose_(purpose) {
-        if (has(log.lock, SLogLock::ResourceManager) && reserver.reserve && !reserve()) return;
+        if (Has(log.lock, SLogLock::ResourceManager) && reserver.reserve && !reserve()) return;
         level_.emplace();
         open();
-        if (has(log.lock, SLogLock::File)) lock();
+        if (Has(log.lock, SLogLock::File)) lock();
     }
     ~Session() {
         FileIO_Close(file);
@@ -154,7 +154,7 @@ std::string takeMarker(SLog& log) {
     return std::exchange(log.marker, {});
 }
 
-std::string stamped(const SLog& log, std::string_view text) {
+std::string Stamped(const SLog& log, std::string_view text) {
     DateRec date;
     TimeRec time;
     Utility_GetSysDateTime(date, time);
@@ -164,7 +164,7 @@ std::string stamped(const SLog& log, std::string_view text) {
     return stamp.append(" ").append(text);
 }
 
-bool write(FileIO file, std::string_view text) {
+bool Write(FileIO file, std::string_view text) {
     FileIO_Write(file, text.data(), text.size());
     return FileIO_ioError == ioNone;
 }
@@ -172,7 +172,7 @@ bool write(FileIO file, std::string_view text) {
 // The kept lines become a new file, which takes the log's place in one step. How many are there? Nothing when
 // that failed and the log is as it was.
 template <class Keep>
-std::optional<std::size_t> rewrite(const SLog& log, const Session& session, std::int64_t start, Keep keep) {
+std::optional<std::size_t> Rewrite(const SLog& log, const Session& session, std::int64_t start, Keep keep) {
     const std::string temporary = log.path + ".tmp";
     std::ofstream output(temporary, std::ios::binary | std::ios::trunc);
     std::size_t count = 0;
@@ -224,7 +224,7 @@ std::optional<std::int64_t> timeOf(std::string_view line) {
     return Utility_MkTime(date, time);
 }
 
-void buffer(SLog* log, std::string_view text) {
+void Buffer(SLog* log, std::string_view text) {
     if (log) log->buffered.append(takeMarker(*log)).append(text).append("\n");
 }
 
@@ -279,7 +279,7 @@ void SLog_WriteRaw(SLog* log, std::string_view text) {
     std::int64_t end = 0;
     if (const Session session(*log, Purpose::Append); session) {
         // In one piece, so that lines of other processes never stand in the middle.
-        if (!write(session.file, std::exchange(log->buffered, {}) + line)) return;
+        if (!Write(session.file, std::exchange(log->buffered, {}) + line)) return;
         end = FileIO_GetPos64(session.file);
         log->lastLine = static_cast<double>(end - static_cast<std::int64_t>(line.size()));
     }
@@ -287,7 +287,7 @@ void SLog_WriteRaw(SLog* log, std::string_view text) {
 }
 
 void SLog_WriteDT(SLog* log, std::string_view text) {
-    if (log) SLog_WriteRaw(log, stamped(*log, text));
+    if (log) SLog_WriteRaw(log, Stamped(*log, text));
 }
 
 double SLog_GetLastLinePos(const SLog* log) {
@@ -295,17 +295,17 @@ double SLog_GetLastLinePos(const SLog* log) {
 }
 
 void SLog_BufferedWriteRaw(SLog* log, std::string_view text) {
-    buffer(log, UpToNul(text));
+    Buffer(log, UpToNul(text));
 }
 
 void SLog_BufferedWriteDT(SLog* log, std::string_view text) {
-    if (log) buffer(log, stamped(*log, UpToNul(text)));
+    if (log) Buffer(log, Stamped(*log, UpToNul(text)));
 }
 
 void SLog_FlushBuffer(SLog* log) {
     if (!log || log->buffered.empty()) return;
     const std::string lines = std::exchange(log->buffered, {});
-    if (const Session session(*log, Purpose::Append); session) write(session.file, lines);
+    if (const Session session(*log, Purpose::Append); session) Write(session.file, lines);
 }
 
 bool SLog_Search(SLog* log, std::string_view text) {
@@ -324,7 +324,7 @@ void SLog_PatchupRaw(SLog* log, std::string_view search, std::string_view text, 
     const Session session(*log, Purpose::Patch);
     if (!session) return;
     FileIO_Seek64(session.file, 0, SeekOrigin::End);
-    write(session.file, std::exchange(log->buffered, {}));
+    Write(session.file, std::exchange(log->buffered, {}));
 
     std::int64_t place = -1;
     std::size_t length = 0;
@@ -346,11 +346,11 @@ void SLog_PatchupRaw(SLog* log, std::string_view search, std::string_view text, 
     } else {
         FileIO_Seek64(session.file, 0, SeekOrigin::End);
     }
-    write(session.file, line + "\n");
+    Write(session.file, line + "\n");
 }
 
 void SLog_PatchupDT(SLog* log, std::string_view search, std::string_view text, double position) {
-    if (log) SLog_PatchupRaw(log, search, stamped(*log, text), position);
+    if (log) SLog_PatchupRaw(log, search, Stamped(*log, text), position);
 }
 
 void SLog_TruncateByLines(SLog* log, std::int32_t count) {
@@ -360,7 +360,7 @@ void SLog_TruncateByLines(SLog* log, std::int32_t count) {
     std::int64_t surplus = -std::int64_t{count};
     Lines lines(session.file);
     for (std::string_view line; lines.read(line);) ++surplus;
-    if (surplus > 0) rewrite(*log, session, 0, [&](std::string_view) { return surplus-- <= 0; });
+    if (surplus > 0) Rewrite(*log, session, 0, [&](std::string_view) { return surplus-- <= 0; });
 }
 
 void SLog_TruncateBySize(SLog* log, double bytes) {
@@ -374,7 +374,7 @@ void SLog_TruncateBySize(SLog* log, double bytes) {
     Lines lines(session.file, cut);
     std::string_view partOfALine;
     lines.read(partOfALine);
-    rewrite(*log, session, lines.next(), [](std::string_view) { return true; });
+    Rewrite(*log, session, lines.next(), [](std::string_view) { return true; });
 }
 
 void SLog_TruncateByDate(SLog* log, std::int32_t days) {
@@ -389,7 +389,7 @@ void SLog_TruncateByDate(SLog* log, std::int32_t days) {
     if (!first || (*first <= now && now - *first <= limit)) return;
 
     bool keeps = now - *first < limit; // lines without a time go with the one before them
-    const auto kept = rewrite(*log, session, 0, [&](std::string_view line) {
+    const auto kept = Rewrite(*log, session, 0, [&](std::string_view line) {
         if (const auto time = timeOf(line)) keeps = now - *time < limit;
         return keeps;
     });

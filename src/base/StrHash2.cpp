@@ -14,7 +14,7 @@ struct StrHash2 {
 namespace {
 
 // At least as long as the field, with zeros behind the text.
-std::string field(std::string_view text, std::size_t size) {
+std::string Field(std::string_view text, std::size_t size) {
     std::string bytes(UpToNul(text));
     bytes.resize(std::max(bytes.size(), size));
     return bytes;
@@ -50,22 +50,22 @@ bool StrHash2_Equal(const StrHash2* a, const StrHash2* b) {
 }
 
 void StrHash2_StoreEntry(StrHash2& table, std::string_view key, std::string_view data) {
-    SHashTab_StoreEntry(*table.table, field(key, table.keySize), field(data, table.dataSize));
+    SHashTab_StoreEntry(*table.table, Field(key, table.keySize), Field(data, table.dataSize));
 }
 
 bool StrHash2_LookupEntry(StrHash2& table, std::string_view key) {
-    return SHashTab_LookupEntry(*table.table, field(key, table.keySize));
+    return SHashTab_LookupEntry(*table.table, Field(key, table.keySize));
 }
 
 bool StrHash2_GetEntry(StrHash2& table, std::string_view key, TextOut data) {
     std::string bytes(table.dataSize, '\0');
-    const bool found = SHashTab_GetEntry(*table.table, field(key, table.keySize), bytes);
+    const bool found = SHashTab_GetEntry(*table.table, Field(key, table.keySize), bytes);
     if (found) data.set(bytes);
     return found;
 }
 
 void StrHash2_RemoveEntry(StrHash2& table, std::string_view key) {
-    SHashTab_RemoveEntry(*table.table, field(key, table.keySize));
+    SHashTab_RemoveEntry(*table.table, Field(key, table.keySize));
 }
 
 bool StrHash2_ReadEntry(StrHash2& table, bool& restart, TextOut key, TextOut data) {

@@ -16,7 +16,7 @@ namespace {
 
 constinit bool done = false;
 
-void fill(const tm& parts, DateRec& date, TimeRec& time) {
+void Fill(const tm& parts, DateRec& date, TimeRec& time) {
     const auto card = [](int part) { return static_cast<std::uint32_t>(part); };
     date = {card(parts.tm_mday), card(parts.tm_mon) + 1, card(parts.tm_year) + 1900, card(parts.tm_wday)};
     time = {card(parts.tm_hour), card(parts.tm_min), card(parts.tm_sec), 0};
@@ -34,11 +34,11 @@ tm partsOf(const DateRec& date, const TimeRec& time) {
     return parts;
 }
 
-int sign(std::strong_ordering order) {
+int Sign(std::strong_ordering order) {
     return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 
-std::int64_t now() {
+std::int64_t Now() {
     return std::time(nullptr);
 }
 
@@ -69,21 +69,21 @@ void Utility_GetSysDateTime(DateRec& date, TimeRec& time) {
 }
 
 void Utility_GetSysDateTimeUTC(DateRec& date, TimeRec& time) {
-    Utility_GMTime(now(), date, time);
+    Utility_GMTime(Now(), date, time);
 }
 
 void Utility_LocalTime(std::int64_t seconds, DateRec& date, TimeRec& time) {
     const std::time_t clock = seconds;
     tm parts{};
     localtime_r(&clock, &parts);
-    fill(parts, date, time);
+    Fill(parts, date, time);
 }
 
 void Utility_GMTime(std::int64_t seconds, DateRec& date, TimeRec& time) {
     const std::time_t clock = seconds;
     tm parts{};
     gmtime_r(&clock, &parts);
-    fill(parts, date, time);
+    Fill(parts, date, time);
 }
 
 std::int64_t Utility_MkTime(const DateRec& date, const TimeRec& time) {
@@ -98,16 +98,16 @@ std::int64_t Utility_TimeGM(const DateRec& date, const TimeRec& time, std::int32
 }
 
 int Utility_Weight(std::uint32_t a, std::uint32_t b) {
-    return sign(a <=> b);
+    return Sign(a <=> b);
 }
 
 int Utility_TimeCmp(const TimeRec& a, const TimeRec& b) {
-    return sign(std::tie(a.hour, a.minute, a.second, a.millisecond) <=>
+    return Sign(std::tie(a.hour, a.minute, a.second, a.millisecond) <=>
                 std::tie(b.hour, b.minute, b.second, b.millisecond));
 }
 
 int Utility_DateCmp(const DateRec& a, const DateRec& b) {
-    return sign(std::tie(a.year, a.month, a.day) <=> std::tie(b.year, b.month, b.day));
+    return Sign(std::tie(a.year, a.month, a.day) <=> std::tie(b.year, b.month, b.day));
 }
 
 std::int64_t Utility_CurrentTimeMicros() {
@@ -153,5 +153,5 @@ void Utility_SecondsToLocalizedString(std::int64_t seconds, TimeText kind, TextO
 }
 
 void Utility_GetSysDateTimeLocalizedString(TimeText kind, TextOut text) {
-    Utility_SecondsToLocalizedString(now(), kind, text);
+    Utility_SecondsToLocalizedString(Now(), kind, text);
 }

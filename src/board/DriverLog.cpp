@@ -44,7 +44,7 @@ bool logging_isPrepared() {
     return prepared;
 }
 
-void driver_log::write(Priority priority, const char* source, const std::string& text) noexcept {
+void driver_log::Write(Priority priority, const char* source, const std::string& text) noexcept {
     try {
         Poco::Message message(source, text, static_cast<Poco::Message::Priority>(priority));
         message.setThread(Formatted("%08x", ::gettid()));

@@ -41,27 +41,27 @@ constexpr const char* TrueOrFalse(bool value) {
 namespace driver_log {
 enum Priority { error = 3, warning = 4, information = 6, debug = 7 };
 
-void write(Priority priority, const char* source, const std::string& text) noexcept;
+void Write(Priority priority, const char* source, const std::string& text) noexcept;
 
 template <class... Values>
-void log(Priority priority, const char* source, const char* text, const Values&... values) noexcept {
+void Log(Priority priority, const char* source, const char* text, const Values&... values) noexcept {
     if (!logging_isPrepared()) return;
     try {
-        write(priority, source, Formatted(text, values...));
+        Write(priority, source, Formatted(text, values...));
     } catch (const std::exception&) {
     }
 }
 } // namespace driver_log
 
 template <class... Values> void logging_dbg(const char* source, const char* text, const Values&... values) {
-    driver_log::log(driver_log::debug, source, text, values...);
+    driver_log::Log(driver_log::debug, source, text, values...);
 }
 template <class... Values> void logging_inf(const char* source, const char* text, const Values&... values) {
-    driver_log::log(driver_log::information, source, text, values...);
+    driver_log::Log(driver_log::information, source, text, values...);
 }
 template <class... Values> void logging_wrn(const char* source, const char* text, const Values&... values) {
-    driver_log::log(driver_log::warning, source, text, values...);
+    driver_log::Log(driver_log::warning, source, text, values...);
 }
 template <class... Values> void logging_err(const char* source, const char* text, const Values&... values) {
-    driver_log::log(driver_log::error, source, text, values...);
+    driver_log::Log(driver_log::error, source, text, values...);
 }

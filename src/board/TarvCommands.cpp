@@ -57,7 +57,7 @@ constexpr Name results[] = {
     {0xFFFF, "booted"},
 };
 
-template <std::size_t N> const char* find(const Name (&names)[N], std::uint16_t code, const char* unknown) {
+template <std::size_t N> const char* Find(const Name (&names)[N], std::uint16_t code, const char* unknown) {
     const auto found = std::ranges::lower_bound(names, code, {}, &Name::code);
     return found != std::end(names) && found->code == code ? found->text : unknown;
 }
@@ -81,11 +81,11 @@ const TarvCmdFifoRegisters& RegistersOf(TarvCmdFifoId id) {
 }
 
 const char* TarvDevice::getCmdCodeString(std::uint16_t code) {
-    return find(commands, code, "invalid command");
+    return Find(commands, code, "invalid command");
 }
 
 const char* TarvDevice::getCmdResultString(std::uint16_t result) {
-    return find(results, result, "invalid command result code");
+    return Find(results, result, "invalid command result code");
 }
 
 const char* TarvDevice::getTarvCmdFifoIdString(TarvCmdFifoId id) {

@@ -15,19 +15,19 @@ constexpr TarvCmdFifoId outputFifo(bool priority) {
     return priority ? TarvCmdFifoId::PriorityOutput : TarvCmdFifoId::NormalOutput;
 }
 
-constexpr const char* kind(bool priority) {
+constexpr const char* Kind(bool priority) {
     return priority ? "priority" : "normal";
 }
 constexpr const char* capitalKind(bool priority) {
     return priority ? "Priority" : "Normal";
 }
 
-constexpr std::uint32_t bits(std::uint32_t word, unsigned first, unsigned count) {
+constexpr std::uint32_t Bits(std::uint32_t word, unsigned first, unsigned count) {
     return word >> first & ((1u << count) - 1);
 }
 
 // What is left of a time-out, or nothing. The clock is read once: a rest of 0 would mean no limit.
-std::optional<std::uint64_t> rest(timer& stopwatch, std::uint64_t timeout) {
+std::optional<std::uint64_t> Rest(timer& stopwatch, std::uint64_t timeout) {
     if (timeout == 0) return 0;
     const std::uint64_t elapsed = stopwatch.duration_us();
     if (elapsed >= timeout) return std::nullopt;
@@ -70,7 +70,7 @@ void TarvDevice::lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority
         if (stats.free != 0) break;
         if (timeout != 0 && stopwatch.duration_us() > timeout) {
             lowLevelDumpDebugBuffer();
-            fail("Timeout waiting for TarvBox to finish processing of %s host command!", kind(priority));
+            fail("Timeout waiting for TarvBox to finish processing of %s host command!", Kind(priority));
         }
         lowLevelDeferredCmdProcess();
     }
@@ -220,7 +220,7 @@ void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
     CmdQueue& queue = this->queue(priority);
     if (queue.pending.empty()) {
         outOfStep_ = true;
-        fail("Internal error: read unexpected %s command result!", kind(priority));
+        fail("Internal error: read unexpected %s command result!", Kind(priority));
     }
     const CmdQueue::Pending expected = queue.pending.front();
     // The answer to InfoGetCmdNumber may carry any number: it is asked when ours are unsure.
@@ -261,8 +261,8 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
         bootStatus_ = d[3];
         break;
     case Cmd::InfoGetFirmwareVersionAndDate:
-        firmwareVersion_ = {bits(d[0], 20, 12), bits(d[0], 10, 10), bits(d[0], 0, 10)};
-        firmwareDate_ = {bits(d[1], 16, 16), bits(d[1], 8, 8), bits(d[1], 0, 8)};
+        firmwareVersion_ = {Bits(d[0], 20, 12), Bits(d[0], 10, 10), Bits(d[0], 0, 10)};
+        firmwareDate_ = {Bits(d[1], 16, 16), Bits(d[1], 8, 8), Bits(d[1], 0, 8)};
         break;
     case Cmd::InfoGetTarvBoxSerialNumber:
         serialNumber_ = d[0];
@@ -308,7 +308,7 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
         if (numDrumPixels_ != 0) entryAddresses_.push_back(d[0]);
         break;
     case Cmd::PlotGetDirectAccessValues:
-        printEnable_ = bits(d[0], 0, 1);
+        printEnable_ = Bits(d[0], 0, 1);
         break;
     case Cmd::PlotGetState: {
         const std::uint32_t state = std::min(d[0], 15u);
@@ -320,12 +320,12 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
         storeStatusLine(d);
         break;
     case Cmd::FocusGetState:
-        focusStatus_ = {.focusState = static_cast<std::uint8_t>(bits(d[0], 0, 6)),
-                        .referenceComplete = bits(d[0], 27, 1) != 0,
-                        .signalFINI0 = bits(d[0], 28, 1) != 0,
-                        .signalFINIK = bits(d[0], 29, 1) != 0,
-                        .signalFINIMAX = bits(d[0], 30, 1) != 0,
-                        .signalFDIR = bits(d[0], 31, 1) != 0,
+        focusStatus_ = {.focusState = static_cast<std::uint8_t>(Bits(d[0], 0, 6)),
+                        .referenceComplete = Bits(d[0], 27, 1) != 0,
+                        .signalFINI0 = Bits(d[0], 28, 1) != 0,
+                        .signalFINIK = Bits(d[0], 29, 1) != 0,
+                        .signalFINIMAX = Bits(d[0], 30, 1) != 0,
+                        .signalFDIR = Bits(d[0], 31, 1) != 0,
                         .currentPos = d[1],
                         .currentSpeed = d[2],
                         .currentCmdTime = d[3],
@@ -333,11 +333,11 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
                         .prevCmdTime = d[5]};
         break;
     case Cmd::AxialGetState:
-        axialStatus_ = {.axialState = static_cast<std::uint8_t>(bits(d[0], 0, 6)),
-                        .referenceComplete = bits(d[0], 28, 1) != 0,
-                        .signalVINI0 = bits(d[0], 29, 1) != 0,
-                        .signalVINIK = bits(d[0], 30, 1) != 0,
-                        .signalVDIR = bits(d[0], 31, 1) != 0,
+        axialStatus_ = {.axialState = static_cast<std::uint8_t>(Bits(d[0], 0, 6)),
+                        .referenceComplete = Bits(d[0], 28, 1) != 0,
+                        .signalVINI0 = Bits(d[0], 29, 1) != 0,
+                        .signalVINIK = Bits(d[0], 30, 1) != 0,
+                        .signalVDIR = Bits(d[0], 31, 1) != 0,
                         .currentPos = d[1],
                         .currentSpeed = d[2],
                         .currentCmdTime = d[3],
@@ -353,11 +353,11 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
 }
 
 void TarvDevice::storeStatusLine(const Arguments& data) {
-    statusLineFlag_ = bits(data[0], 6, 1);
+    statusLineFlag_ = Bits(data[0], 6, 1);
     statusLine_.clear();
-    const std::uint32_t length = std::min(bits(data[0], 0, 5), 23u);
+    const std::uint32_t length = std::min(Bits(data[0], 0, 5), 23u);
     for (std::uint32_t i = 1; i <= length; ++i) // byte 0 holds the length and the flag
-        statusLine_ += static_cast<char>(bits(data[i / 4], i % 4 * 8, 8));
+        statusLine_ += static_cast<char>(Bits(data[i / 4], i % 4 * 8, 8));
 }
 
 void TarvDevice::lowLevelUpdateStatus(std::uint32_t address, std::uint32_t size) {
@@ -414,8 +414,8 @@ void TarvDevice::lowLevelDeferredCmdPoll(std::uint64_t timeout, bool priority, C
         if (timeout != 0 && stopwatch.duration_us() > timeout) {
             lowLevelDumpDebugBuffer();
             if (code == Cmd::None)
-                fail("Timeout waiting for TarvBox to finish all %s host commands!", kind(priority));
-            fail("Timeout waiting for TarvBox to finish %s host command %s!", kind(priority),
+                fail("Timeout waiting for TarvBox to finish all %s host commands!", Kind(priority));
+            fail("Timeout waiting for TarvBox to finish %s host command %s!", Kind(priority),
                  getCmdCodeString(static_cast<std::uint16_t>(code)));
         }
         lowLevelDeferredCmdProcess();
@@ -452,7 +452,7 @@ void TarvDevice::lowLevelPlotForceNumControlledEntries(std::uint64_t timeout, st
     while (usedEntries_ + normalQueue_.pendingCount[Cmd::PlotGetBufferEntryAddress] + pendingRegistrations_ +
                entryAddresses_.size() <
            count) {
-        const auto left = rest(stopwatch, timeout);
+        const auto left = Rest(stopwatch, timeout);
         if (!left) {
             lowLevelDumpDebugBuffer();
             fail("Timeout after %u us waiting for TarvBox to accept GetBufferEntryAddress commands preparing "
@@ -480,9 +480,9 @@ void TarvDevice::lowLevelPlotForceUsableEntryAddresses(std::uint64_t timeout, st
         fail(text, timeout, count);
     };
     while (entryAddresses_.size() < count) {
-        if (!rest(stopwatch, timeout)) giveUp("Timeout after %u us waiting for TarvBox to supply %u buffers");
+        if (!Rest(stopwatch, timeout)) giveUp("Timeout after %u us waiting for TarvBox to supply %u buffers");
         while (entryAddresses_.size() + requested < count) {
-            const auto left = rest(stopwatch, timeout);
+            const auto left = Rest(stopwatch, timeout);
             if (!left)
                 giveUp("Timeout after %u us waiting for TarvBox to accept GetBufferEntryAddress commands "
                        "reserving "
@@ -492,7 +492,7 @@ void TarvDevice::lowLevelPlotForceUsableEntryAddresses(std::uint64_t timeout, st
         lowLevelDeferredCmdProcess();
     }
     while (usedEntries_ + pendingRegistrations_ + count > numEntries_) {
-        const auto left = rest(stopwatch, timeout);
+        const auto left = Rest(stopwatch, timeout);
         if (!left) {
             lowLevelDumpDebugBuffer();
             fail("Timeout waiting for TarvBox to supply free DMA FIFO entries!");

@@ -25,17 +25,17 @@ struct SysInfoRecord {
 };
 static_assert(sizeof(SysInfoRecord) == 64);
 
-template <std::size_t N> void put(char (&field)[N], const std::string& text) {
+template <std::size_t N> void Put(char (&field)[N], const std::string& text) {
     std::memcpy(field, text.data(), std::min(text.size(), N));
 }
 
-template <std::size_t N> std::string get(const char (&field)[N]) {
+template <std::size_t N> std::string Get(const char (&field)[N]) {
     std::string text(field, N);
     text.erase(text.find_last_not_of(' ') + 1);
     return text;
 }
 
-constexpr std::uint64_t padded(std::uint64_t size) {
+constexpr std::uint64_t Padded(std::uint64_t size) {
     return (size + 15) & ~std::uint64_t{15};
 }
 
@@ -71,7 +71,7 @@ void TarvDevice::updateFirmware(std::span<const std::uint8_t> data, bool goldenM
     send(command, {address, static_cast<std::uint32_t>(data.size()), confirmed});
     lowLevelDeferredCmdPoll(0, false, command, 0, progress); // flashing takes as long as it takes
 
-    std::vector<std::uint8_t> flashed(padded(data.size()));
+    std::vector<std::uint8_t> flashed(Padded(data.size()));
     device_->readDma(address, flashed, "SPIXfer");
     if (!std::equal(data.begin(), data.end(), flashed.begin()))
         fail("Verification of %s in SPI flash failed!",
@@ -109,7 +109,7 @@ void TarvDevice::leaveConfirmation() {
 
 // Sizes travel in 32 bits.
 void TarvDevice::requireBoardSize(Cmd command, std::uint64_t size) {
-    if (padded(size) > 0xFFFFFFFF) failCommand(command, TarvCmdResult::IllegalArgument);
+    if (Padded(size) > 0xFFFFFFFF) failCommand(command, TarvCmdResult::IllegalArgument);
 }
 
 void TarvDevice::updateLcdEeprom(std::span<const std::uint8_t> data) {
@@ -137,8 +137,8 @@ void TarvDevice::getSysInfoMap(TarvSysInfoMap& map) {
         if (std::all_of(&table[at], &table[at] + 4, [](std::uint8_t byte) { return byte == 0xFF; })) break;
         const bool whole = std::memchr(&record, 0, sizeof record) == &record.end;
         if (!whole || record.comma1 != ',' || record.comma2 != ',' || record.comma3 != ',') continue;
-        map.insert_or_assign(get(record.key),
-                             TarvSysInfoEntry(get(record.author), get(record.value), get(record.date)));
+        map.insert_or_assign(Get(record.key),
+                             TarvSysInfoEntry(Get(record.author), Get(record.value), Get(record.date)));
     }
 }
 
@@ -152,10 +152,10 @@ void TarvDevice::setSysInfoMap(const TarvSysInfoMap& map) {
     for (const auto& [key, entry] : map) {
         SysInfoRecord record;
         std::memset(&record, ' ', sizeof record);
-        put(record.key, key);
-        put(record.date, entry.date());
-        put(record.author, entry.author());
-        put(record.value, entry.value());
+        Put(record.key, key);
+        Put(record.date, entry.date());
+        Put(record.author, entry.author());
+        Put(record.value, entry.value());
         record.comma1 = record.comma2 = record.comma3 = ',';
         record.end = '\0';
         std::memcpy(&table[at], &record, sizeof record);

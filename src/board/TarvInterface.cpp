@@ -10,7 +10,7 @@ struct Module {
     std::vector<TarvDeviceEntry> devices;
     std::string lastError;
 };
-Module& module() {
+Module& State() {
     alignas(Module) static std::byte place[sizeof(Module)];
     static Module* made = new (place) Module;
     return *made;
@@ -23,25 +23,25 @@ bool isSet(const bool& flag) {
     return byte != 0;
 }
 
-void enumerate() {
+void Enumerate() {
     std::vector<TarvDeviceEntry> found;
     for (auto& device : TarvDevice::enumerate()) found.push_back({std::move(device)});
-    module().devices = std::move(found);
+    State().devices = std::move(found);
 }
 
 } // namespace
 
 void KeepLastError(const char* text) noexcept {
     try {
-        module().lastError = text;
+        State().lastError = text;
     } catch (const std::exception&) {
-        module().lastError.clear();
+        State().lastError.clear();
     }
     logging_err("TarvWrapper", text);
 }
 
 const char* tarv_lastError() {
-    return module().lastError.empty() ? "No error." : module().lastError.c_str();
+    return State().lastError.empty() ? "No error." : State().lastError.c_str();
 }
 
 void tarv_prepareLogging(const char* path) {
@@ -52,18 +52,18 @@ void tarv_prepareLogging(const char* path) {
 uint32_t tarv_countDevices() {
     bool ok;
     return TarvTry(&ok, [] {
-        if (module().devices.empty()) enumerate();
-        return static_cast<uint32_t>(module().devices.size());
+        if (State().devices.empty()) Enumerate();
+        return static_cast<uint32_t>(State().devices.size());
     });
 }
 
 TarvDeviceHandle tarv_open(int32_t index, bool* ok) {
     return TarvTry(ok, [=] {
         if (index != 0) throw std::runtime_error("More than one TarvBox is not yet supported!");
-        enumerate();
-        if (module().devices.empty())
+        Enumerate();
+        if (State().devices.empty())
             throw std::runtime_error("Selected TarvBox device not found on PCI bus!");
-        TarvDeviceEntry& entry = module().devices.front();
+        TarvDeviceEntry& entry = State().devices.front();
         entry.device->open(true);
         return &entry;
     });

@@ -50,7 +50,7 @@ void fillTable(const SRGrada* curve, SImgGradLUT& table) {
     }
 }
 
-Owned<SImgGrad> read(FileIO file, std::string_view name) {
+Owned<SImgGrad> Read(FileIO file, std::string_view name) {
     std::int32_t number = 0, flag = 0;
     if (!OutIn_ReadInt(file, number) || number != magic) return nullptr;
     OutIn_ReadLn(file);
@@ -87,7 +87,7 @@ Owned<SImgGrad> SImgGrad_Create(std::string_view name, bool flag) {
 Owned<SImgGrad> SImgGrad_Load(std::string_view name) {
     const ErrorLevel level;
     const FileIO_Guard file(FileIO_Open(name, FileAccessMode::Read));
-    return file ? read(file, name) : nullptr;
+    return file ? Read(file, name) : nullptr;
 }
 
 bool SImgGrad_Save(const SImgGrad* gradation) {

@@ -27,7 +27,7 @@ namespace {
 constexpr std::string_view blockName = "GRADATION";
 constexpr std::string_view protections = "NXY";
 
-double unit(double value) {
+double Unit(double value) {
     return std::clamp(value, 0.0, 1.0);
 }
 
@@ -35,7 +35,7 @@ double clampBetween(double value, double a, double b) {
     return std::clamp(value, std::min(a, b), std::max(a, b));
 }
 
-double fraction(double value, double from, double to) {
+double Fraction(double value, double from, double to) {
     return from == to ? 0.0 : (clampBetween(value, from, to) - from) / (to - from);
 }
 
@@ -83,7 +83,7 @@ void erasePoint(SRGrada& curve, std::size_t place) {
 }
 
 // What lies between two fixed points stays within their y values.
-void confine(Points& points, std::size_t left, std::size_t right) {
+void Confine(Points& points, std::size_t left, std::size_t right) {
     if (left == npos || right == npos) return;
     for (std::size_t i = left + 1; i < right; ++i)
         points[i].y = clampBetween(points[i].y, points[left].y, points[right].y);
@@ -175,25 +175,25 @@ double SRGrada_GetPtEps(const SRGrada& curve) {
 }
 
 void SRGrada_Normalize(const SRGrada* curve, double& x, double& y) {
-    x = curve ? fraction(x, curve->ranges.x0, curve->ranges.x1) : 0.0;
-    y = curve ? fraction(y, curve->ranges.y0, curve->ranges.y1) : 0.0;
+    x = curve ? Fraction(x, curve->ranges.x0, curve->ranges.x1) : 0.0;
+    y = curve ? Fraction(y, curve->ranges.y0, curve->ranges.y1) : 0.0;
 }
 
 void SRGrada_Transform(const SRGrada* curve, double& x, double& y) {
     if (!curve) return;
     const SRGradaRanges& ranges = curve->ranges;
-    x = (ranges.x1 - ranges.x0) * unit(x) + ranges.x0;
-    y = (ranges.y1 - ranges.y0) * unit(y) + ranges.y0;
+    x = (ranges.x1 - ranges.x0) * Unit(x) + ranges.x0;
+    y = (ranges.y1 - ranges.y0) * Unit(y) + ranges.y0;
 }
 
 double SRGrada_Value(const SRGrada* curve, double x) {
     if (!curve) return 0.0;
-    x = unit(x);
+    x = Unit(x);
     const Points& points = curve->points;
     std::size_t start = 0;
     while (start + 1 < points.size() && x - points[start + 1].x > curve->nearness) ++start;
     if (start + 1 >= points.size()) return 0.0;
-    return clippedY(*curve, x, unit(splineValue(points, start, x)));
+    return clippedY(*curve, x, Unit(splineValue(points, start, x)));
 }
 
 bool SRGrada_InvValue(const SRGrada* curve, double& x, double y) {
@@ -235,9 +235,9 @@ bool SRGrada_IsFunction(const SRGrada* curve) {
 }
 
 void SRGrada_NewPoint(SRGrada* curve, SRGradaProtection protection, bool clip, double x, double y) {
-    if (!curve || (!clip && (unit(x) != x || unit(y) != y))) return;
-    x = unit(x);
-    y = clippedY(*curve, x, unit(y));
+    if (!curve || (!clip && (Unit(x) != x || Unit(y) != y))) return;
+    x = Unit(x);
+    y = clippedY(*curve, x, Unit(y));
     Points& points = curve->points;
     const std::size_t place = segmentEnd(*curve, x);
     if (std::abs(x - points[place].x) <= curve->nearness) {
@@ -252,13 +252,13 @@ void SRGrada_NewPoint(SRGrada* curve, SRGradaProtection protection, bool clip, d
     }
     if (!isFixed(points[place])) return;
     curve->clipsY = true;
-    confine(points, place, fixedFrom(points, place + 1));
-    confine(points, fixedBefore(points, place), place);
+    Confine(points, place, fixedFrom(points, place + 1));
+    Confine(points, fixedBefore(points, place), place);
 }
 
 bool SRGrada_SelectPoint(SRGrada* curve, double x, double y, double distance) {
     if (!curve) return false;
-    x = unit(x);
+    x = Unit(x);
     std::size_t nearest = npos;
     double best = 999999.9;
     for (std::size_t i = 0; i < curve->points.size(); ++i) {
@@ -277,8 +277,8 @@ void SRGrada_ChangePoint(SRGrada* curve, double x, double y) {
     const std::size_t old = curve->current;
     SRGradaPoint point = curve->points[old];
     if (isFixed(point)) return;
-    x = unit(x);
-    point.y = clippedY(*curve, x, unit(y));
+    x = Unit(x);
+    point.y = clippedY(*curve, x, Unit(y));
     if (point.protection == SRGradaProtection::X) {
         curve->points[old].y = point.y;
         return;

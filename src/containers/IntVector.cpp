@@ -8,7 +8,7 @@ struct IntVector : Vector<std::int32_t> {};
 
 namespace {
 
-int compare(std::int32_t a, std::int32_t b) {
+int Compare(std::int32_t a, std::int32_t b) {
     return a < b ? -1 : a > b;
 }
 
@@ -70,19 +70,19 @@ void IntVector_Clear(IntVector* vector) {
 }
 
 std::size_t IntVector_FindFirstIndex(const IntVector* vector, std::int32_t value) {
-    return Vector_FindFirstIndex(vector, value, compare);
+    return Vector_FindFirstIndex(vector, value, Compare);
 }
 
 Owned<IntVector> IntVector_FindAllIndices(const IntVector* vector, std::int32_t value) {
-    return Vector_FindAllIndices(vector, value, compare);
+    return Vector_FindAllIndices(vector, value, Compare);
 }
 
 bool IntVector_AreEqual(const IntVector* a, const IntVector* b) {
-    return Vector_AreEqual(a, b, compare);
+    return Vector_AreEqual(a, b, Compare);
 }
 
 bool IntVector_HaveEqualElements(const IntVector* a, const IntVector* b) {
-    return Vector_HaveEqualElements(a, b, compare);
+    return Vector_HaveEqualElements(a, b, Compare);
 }
 
 void IntVector_Sort(IntVector* vector, SortOrder order) {

@@ -57,7 +57,7 @@ bool closeSink(OutputStream& stream) {
     return BFileIO_ioError == ioNone;
 }
 
-bool finish(OutputStream* stream) {
+bool Finish(OutputStream* stream) {
     const bool flushed = OutputStream_Flush(stream);
     const bool closed = closeSink(*stream);
     FreeRecord(stream);
@@ -74,7 +74,7 @@ template <class T> bool writeNumber(OutputStream* stream, T value) {
 } // namespace
 
 void Free(OutputStream* stream) noexcept {
-    finish(stream);
+    Finish(stream);
 }
 
 Owned<OutputStream> OutputStream_CreateFromFile(BFileIO file, StreamFile atEnd) {
@@ -119,7 +119,7 @@ bool OutputStream_NoopClose(void*) {
 }
 
 bool OutputStream_Destroy(Owned<OutputStream>& stream) {
-    return !stream || finish(stream.release());
+    return !stream || Finish(stream.release());
 }
 
 void OutputStream_SetByteOrder(OutputStream* stream, ByteOrder order) {

@@ -14,7 +14,7 @@ struct Queues {
 
 namespace {
 
-std::size_t copy(const Element& element, BytesOut out) {
+std::size_t Copy(const Element& element, BytesOut out) {
     const std::size_t count = std::min(element.size(), out.size());
     if (count > 0) std::memcpy(out.data(), element.data(), count);
     return count;
@@ -44,7 +44,7 @@ void Queues_Append(Queues* queue, BytesIn element) {
 
 std::size_t Queues_Fetch(Queues* queue, BytesOut element) {
     if (Queues_Empty(queue)) return 0;
-    const std::size_t count = copy(queue->elements.front(), element);
+    const std::size_t count = Copy(queue->elements.front(), element);
     queue->elements.pop_front();
     queue->next -= std::min<std::size_t>(queue->next, 1);
     return count;
@@ -62,5 +62,5 @@ std::size_t Queues_GetFirst(Queues* queue, BytesOut element) {
 }
 
 std::size_t Queues_GetNext(Queues* queue, BytesOut element) {
-    return queue && queue->next < queue->elements.size() ? copy(queue->elements[queue->next++], element) : 0;
+    return queue && queue->next < queue->elements.size() ? Copy(queue->elements[queue->next++], element) : 0;
 }

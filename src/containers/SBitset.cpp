@@ -18,37 +18,37 @@ namespace {
 
 constexpr std::size_t maxSize = 268435456, wordBits = 64;
 
-bool check(const SBitset* set) {
+bool Check(const SBitset* set) {
     SBitset_error = set ? SBitsetError::None : SBitsetError::NullSet;
     return set != nullptr;
 }
 
-bool check(const SBitset* set, std::size_t element) {
-    if (check(set) && element >= set->size) SBitset_error = SBitsetError::OutOfRange;
+bool Check(const SBitset* set, std::size_t element) {
+    if (Check(set) && element >= set->size) SBitset_error = SBitsetError::OutOfRange;
     return SBitset_error == SBitsetError::None;
 }
 
-constexpr std::uint64_t bit(std::size_t element) {
+constexpr std::uint64_t Bit(std::size_t element) {
     return std::uint64_t{1} << element % wordBits;
 }
 
-std::uint64_t word(const SBitset& set, std::size_t index) {
+std::uint64_t Word(const SBitset& set, std::size_t index) {
     return index < set.words.size() ? set.words[index] : 0;
 }
 
-template <class Operation> Owned<SBitset> combine(const SBitset* a, const SBitset* b, Operation operation) {
-    if (!check(a) || !check(b)) return nullptr;
+template <class Operation> Owned<SBitset> Combine(const SBitset* a, const SBitset* b, Operation operation) {
+    if (!Check(a) || !Check(b)) return nullptr;
     Owned<SBitset> result = SBitset_Create(std::max(a->size, b->size));
     for (std::size_t i = 0; i < result->words.size(); ++i)
-        result->words[i] = operation(word(*a, i), word(*b, i));
+        result->words[i] = operation(Word(*a, i), Word(*b, i));
     return result;
 }
 
 // The first element from `start` on that is in the set, or isn't; the set's size when there is none.
-std::size_t find(const SBitset& set, std::size_t start, bool present) {
+std::size_t Find(const SBitset& set, std::size_t start, bool present) {
     for (std::size_t i = start / wordBits; i < set.words.size(); ++i) {
         std::uint64_t candidates = present ? set.words[i] : ~set.words[i];
-        if (i == start / wordBits) candidates &= ~(bit(start) - 1);
+        if (i == start / wordBits) candidates &= ~(Bit(start) - 1);
         if (candidates)
             return std::min(set.size, i * wordBits + static_cast<std::size_t>(std::countr_zero(candidates)));
     }
@@ -95,7 +95,7 @@ Owned<SBitset> SBitset_Create(std::size_t size) {
 }
 
 Owned<SBitset> SBitset_Copy(const SBitset* set) {
-    return check(set) ? MakeOwned<SBitset>(*set) : nullptr;
+    return Check(set) ? MakeOwned<SBitset>(*set) : nullptr;
 }
 
 void SBitset_Destroy(Owned<SBitset>& set) {
@@ -104,46 +104,46 @@ void SBitset_Destroy(Owned<SBitset>& set) {
 }
 
 std::size_t SBitset_NumberOfBits(const SBitset* set) {
-    return check(set) ? set->size : 0;
+    return Check(set) ? set->size : 0;
 }
 
 void SBitset_Include(SBitset* set, std::size_t element) {
-    if (check(set, element)) set->words[element / wordBits] |= bit(element);
+    if (Check(set, element)) set->words[element / wordBits] |= Bit(element);
 }
 
 void SBitset_Exclude(SBitset* set, std::size_t element) {
-    if (check(set, element)) set->words[element / wordBits] &= ~bit(element);
+    if (Check(set, element)) set->words[element / wordBits] &= ~Bit(element);
 }
 
 bool SBitset_In(const SBitset* set, std::size_t element) {
-    return check(set, element) && (set->words[element / wordBits] & bit(element)) != 0;
+    return Check(set, element) && (set->words[element / wordBits] & Bit(element)) != 0;
 }
 
 void SBitset_Clear(SBitset* set) {
-    if (check(set)) std::fill(set->words.begin(), set->words.end(), 0);
+    if (Check(set)) std::fill(set->words.begin(), set->words.end(), 0);
 }
 
 void SBitset_Not(SBitset* set) {
-    if (!check(set)) return;
+    if (!Check(set)) return;
     for (std::uint64_t& word : set->words) word = ~word;
-    if (set->size % wordBits != 0) set->words.back() &= bit(set->size) - 1;
+    if (set->size % wordBits != 0) set->words.back() &= Bit(set->size) - 1;
 }
 
 std::size_t SBitset_NumberOfSetBits(const SBitset* set) {
     std::size_t count = 0;
-    if (check(set))
+    if (Check(set))
         for (const std::uint64_t word : set->words) count += static_cast<std::size_t>(std::popcount(word));
     return count;
 }
 
 std::size_t SBitset_LowestSetBit(const SBitset* set) {
-    if (!check(set)) return npos;
-    const std::size_t lowest = find(*set, 0, true);
+    if (!Check(set)) return npos;
+    const std::size_t lowest = Find(*set, 0, true);
     return lowest < set->size ? lowest : npos;
 }
 
 std::size_t SBitset_HighestSetBit(const SBitset* set) {
-    if (!check(set)) return npos;
+    if (!Check(set)) return npos;
     for (std::size_t i = set->words.size(); i-- > 0;)
         if (set->words[i]) return i * wordBits + static_cast<std::size_t>(std::bit_width(set->words[i])) - 1;
     return npos;
@@ -156,32 +156,32 @@ bool SBitset_IsEmpty(const SBitset* set) {
 bool SBitset_IsEqual(const SBitset* a, const SBitset* b) {
     SBitset_error = SBitsetError::None;
     if (a == b) return true;
-    if (!check(a) || !check(b)) return false;
+    if (!Check(a) || !Check(b)) return false;
     for (std::size_t i = 0; i < std::max(a->words.size(), b->words.size()); ++i)
-        if (word(*a, i) != word(*b, i)) return false;
+        if (Word(*a, i) != Word(*b, i)) return false;
     return true;
 }
 
 Owned<SBitset> SBitset_Or(const SBitset* a, const SBitset* b) {
-    return combine(a, b, std::bit_or<std::uint64_t>());
+    return Combine(a, b, std::bit_or<std::uint64_t>());
 }
 
 Owned<SBitset> SBitset_And(const SBitset* a, const SBitset* b) {
-    return combine(a, b, std::bit_and<std::uint64_t>());
+    return Combine(a, b, std::bit_and<std::uint64_t>());
 }
 
 Owned<SBitset> SBitset_Difference(const SBitset* a, const SBitset* b) {
-    return combine(a, b, [](std::uint64_t x, std::uint64_t y) { return x & ~y; });
+    return Combine(a, b, [](std::uint64_t x, std::uint64_t y) { return x & ~y; });
 }
 
 void SBitset_ToString(const SBitset* set, TextOut text) {
     std::string result;
-    for (std::size_t first = set ? find(*set, 0, true) : npos; set && first < set->size;) {
-        const std::size_t end = find(*set, first, false);
+    for (std::size_t first = set ? Find(*set, 0, true) : npos; set && first < set->size;) {
+        const std::size_t end = Find(*set, first, false);
         if (!result.empty()) result += ',';
         result += std::to_string(first);
         if (end - first > 1) result += '-' + std::to_string(end - 1);
-        first = end < set->size ? find(*set, end, true) : end;
+        first = end < set->size ? Find(*set, end, true) : end;
     }
     text.set(result);
 }

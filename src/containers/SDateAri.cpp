@@ -13,7 +13,7 @@ constexpr double secondsPerDay = 86400, lastDay = 73000;
 
 enum Failure : std::uint32_t { IllegalDate = 0, NoDate = 2 };
 
-void fail(Failure failure) {
+void Fail(Failure failure) {
     SDateAri_stError = true;
     Messages_Error("SDateAri", failure);
 }
@@ -28,7 +28,7 @@ double daysBefore(std::uint32_t year) {
     return 365.0 * (year - 1900) + leapYears;
 }
 
-SDateAriStamp carried(double days, double seconds) {
+SDateAriStamp Carried(double days, double seconds) {
     const bool outside = seconds > secondsPerDay || seconds < 0;
     const double carry = outside ? std::floor(seconds / secondsPerDay) : 0;
     return {carry + days, seconds - carry * secondsPerDay};
@@ -39,7 +39,7 @@ SDateAriStamp carried(double days, double seconds) {
 void SDateAri_DateTimeToStamp(const DateRec& date, const TimeRec& time, SDateAriStamp& stamp) {
     SDateAri_stError = false;
     stamp.seconds = time.hour * 3600.0 + time.minute * 60.0 + time.second + time.millisecond / 1000.0;
-    if (date.year < 1900 || date.day == 0 || date.month < 1 || date.month > 12) return fail(IllegalDate);
+    if (date.year < 1900 || date.day == 0 || date.month < 1 || date.month > 12) return Fail(IllegalDate);
     stamp.days = daysBefore(date.year) + date.day - 1;
     for (std::uint32_t month = 1; month < date.month; ++month) stamp.days += monthLength(month, date.year);
 }
@@ -48,7 +48,7 @@ void SDateAri_StampToDateTime(const SDateAriStamp& stamp, DateRec& date, TimeRec
     SDateAri_stError = false;
     const bool isDate =
         stamp.seconds >= 0 && stamp.seconds < secondsPerDay && stamp.days >= 0 && stamp.days <= lastDay;
-    if (!isDate) return fail(NoDate);
+    if (!isDate) return Fail(NoDate);
 
     const auto seconds = static_cast<std::uint32_t>(stamp.seconds);
     time.hour = seconds / 3600;
@@ -65,12 +65,12 @@ void SDateAri_StampToDateTime(const SDateAriStamp& stamp, DateRec& date, TimeRec
 
 SDateAriStamp SDateAri_StampAdd(const SDateAriStamp& a, const SDateAriStamp& b) {
     SDateAri_stError = false;
-    return carried(a.days + b.days, a.seconds + b.seconds);
+    return Carried(a.days + b.days, a.seconds + b.seconds);
 }
 
 SDateAriStamp SDateAri_StampSub(const SDateAriStamp& a, const SDateAriStamp& b) {
     SDateAri_stError = false;
-    return carried(a.days - b.days, a.seconds - b.seconds);
+    return Carried(a.days - b.days, a.seconds - b.seconds);
 }
 
 bool SDateAri_StampGT(const SDateAriStamp& a, const SDateAriStamp& b) {

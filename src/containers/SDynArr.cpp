@@ -26,13 +26,13 @@ constexpr std::size_t slotsPerBlock = 128;
 
 enum Failure : std::uint32_t { NoSlotLeft = 0, NoSuchSlot = 1, ElementsTooLarge = 2, NotStorable = 3 };
 
-bool fail(Failure failure) {
+bool Fail(Failure failure) {
     Messages_Error("SDynArr", failure);
     return false;
 }
 
-bool legal(const SDynArr& array, std::uint32_t slot) {
-    return slot < array.high || fail(NoSuchSlot);
+bool Legal(const SDynArr& array, std::uint32_t slot) {
+    return slot < array.high || Fail(NoSuchSlot);
 }
 
 // Stored arrays: numbers with the least significant byte first, then the blocks. A freed slot begins with the
@@ -72,7 +72,7 @@ void Free(SDynArr* array) noexcept {
 
 Owned<SDynArr> SDynArr_CreateArray(std::size_t elementSize) {
     if (elementSize <= SDynArr_maxElementSize) return MakeOwned<SDynArr>(elementSize);
-    fail(ElementsTooLarge);
+    Fail(ElementsTooLarge);
     return nullptr;
 }
 
@@ -101,7 +101,7 @@ std::uint32_t SDynArr_InsertElement(SDynArr* array, BytesIn element) {
 std::uint32_t SDynArr_GetMem(SDynArr* array) {
     if (!array) return SDynArr_noSlot;
     if (array->freed.empty() && array->high == SDynArr_maxSlots) {
-        fail(NoSlotLeft);
+        Fail(NoSlotLeft);
         return SDynArr_noSlot;
     }
     std::uint32_t slot = array->high;
@@ -116,18 +116,18 @@ std::uint32_t SDynArr_GetMem(SDynArr* array) {
 }
 
 void SDynArr_PutMem(SDynArr& array, std::uint32_t slot) {
-    if (!legal(array, slot)) return;
+    if (!Legal(array, slot)) return;
     array.freed.insert(slot);
     array.cursor = array.high;
 }
 
 void SDynArr_PutElement(SDynArr& array, std::uint32_t slot, BytesIn element) {
-    if (legal(array, slot))
+    if (Legal(array, slot))
         std::memcpy(array.at(slot), element.data(), std::min(element.size(), array.elementSize));
 }
 
 void SDynArr_GetElement(const SDynArr& array, std::uint32_t slot, BytesOut element) {
-    if (legal(array, slot))
+    if (Legal(array, slot))
         std::memcpy(element.data(), array.at(slot), std::min(element.size(), array.elementSize));
 }
 
@@ -144,7 +144,7 @@ void SDynArr_SaveDynArr(FileIO file, const SDynArr& array) {
     SDynArr stored = array;
     std::uint32_t next = array.high;
     if (!array.freed.empty() && array.elementSize < sizeof next) {
-        fail(NotStorable);
+        Fail(NotStorable);
         return;
     }
     for (auto slot = array.freed.rbegin(); slot != array.freed.rend(); next = *slot++)

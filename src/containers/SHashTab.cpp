@@ -41,7 +41,7 @@ std::string toSize(BytesIn bytes, std::size_t size) {
     return result;
 }
 
-void copy(const std::string& stored, BytesOut out) {
+void Copy(const std::string& stored, BytesOut out) {
     if (const std::size_t count = std::min(stored.size(), out.size()))
         std::memcpy(out.data(), stored.data(), count);
 }
@@ -122,7 +122,7 @@ bool SHashTab_GetEntry(SHashTab& table, BytesIn key, BytesOut data) {
     const std::string ownKey = table.checked(key);
     table.check(data.size(), table.dataSize, SHashTabError::DataSize);
     const Entry* entry = *table.find(ownKey);
-    if (entry) copy(entry->data, data);
+    if (entry) Copy(entry->data, data);
     return entry != nullptr;
 }
 
@@ -145,7 +145,7 @@ bool SHashTab_ReadEntry(SHashTab& table, bool& restart, BytesOut key, BytesOut d
     restart = false;
     const Entry* entry = table.buckets.step(table.walk);
     if (!entry) return false;
-    copy(entry->key, key);
-    copy(entry->data, data);
+    Copy(entry->key, key);
+    Copy(entry->data, data);
     return true;
 }

@@ -9,7 +9,7 @@ struct STable {
 
 namespace {
 
-STableEntry* find(const STable& table, SIdPoolId id) {
+STableEntry* Find(const STable& table, SIdPoolId id) {
     return SLnkList_FindEqual(table.entries, id, [](const STableEntry* entry, SIdPoolId wanted) {
         return entry->id == wanted ? 0 : 1;
     });
@@ -48,13 +48,13 @@ void STables_EnterID(STable& table, SIdPoolId id, void* value) {
 }
 
 bool STables_SearchID(const STable& table, SIdPoolId id, void*& value) {
-    const STableEntry* entry = find(table, id);
+    const STableEntry* entry = Find(table, id);
     if (entry) value = entry->value;
     return entry != nullptr;
 }
 
 void STables_DeleteID(STable& table, SIdPoolId id, bool eraseValue) {
-    STableEntry* entry = find(table, id);
+    STableEntry* entry = Find(table, id);
     if (!entry) return;
     SLnkList_Remove(table.entries, entry);
     if (eraseValue) table.erase(entry->value);

@@ -9,7 +9,7 @@ namespace {
 
 constinit STrans3DMatrix current = STrans3D_identityMat;
 
-STrans3DMatrix product(const STrans3DMatrix& a, const STrans3DMatrix& b) {
+STrans3DMatrix Product(const STrans3DMatrix& a, const STrans3DMatrix& b) {
     STrans3DMatrix result{};
     for (std::size_t row = 0; row < 4; ++row)
         for (std::size_t column = 0; column < 4; ++column)
@@ -17,7 +17,7 @@ STrans3DMatrix product(const STrans3DMatrix& a, const STrans3DMatrix& b) {
     return result;
 }
 
-SVector transform(const STrans3DMatrix& m, const SVector& v, double w) {
+SVector Transform(const STrans3DMatrix& m, const SVector& v, double w) {
     const auto component = [&](std::size_t i) {
         return v.x * m[0][i] + v.y * m[1][i] + v.z * m[2][i] + w * m[3][i];
     };
@@ -30,7 +30,7 @@ struct Decomposed {
     std::array<std::size_t, 4> order{0, 1, 2, 3};
 };
 
-Decomposed decompose(const STrans3DMatrix& matrix) {
+Decomposed Decompose(const STrans3DMatrix& matrix) {
     Decomposed result{matrix};
     auto& [m, order] = result;
     std::array<double, 4> scales;
@@ -60,7 +60,7 @@ Decomposed decompose(const STrans3DMatrix& matrix) {
 } // namespace
 
 STrans3DMatrix STrans3D_MatInvert(const STrans3DMatrix& matrix) {
-    const auto [m, order] = decompose(matrix);
+    const auto [m, order] = Decompose(matrix);
     STrans3DMatrix inverse;
     for (std::size_t column = 0; column < 4; ++column) {
         std::array<double, 4> solution;
@@ -85,7 +85,7 @@ STrans3DMatrix STrans3D_MatTranspose(const STrans3DMatrix& matrix) {
 }
 
 void STrans3D_MatMult(const STrans3DMatrix& a, STrans3DMatrix& matrix) {
-    matrix = product(matrix, a);
+    matrix = Product(matrix, a);
 }
 
 void STrans3D_Translate(STrans3DMatrix& matrix, double dx, double dy, double dz) {
@@ -100,7 +100,7 @@ void STrans3D_Rotate(STransAxis axis, STrans3DMatrix& matrix, double angle) {
     rotation[p][p] = rotation[q][q] = std::cos(angle);
     rotation[p][q] = std::sin(angle);
     rotation[q][p] = -rotation[p][q];
-    matrix = product(matrix, rotation);
+    matrix = Product(matrix, rotation);
 }
 
 void STrans3D_Scale(STransAxis axis, STrans3DMatrix& matrix, double factor) {
@@ -108,15 +108,15 @@ void STrans3D_Scale(STransAxis axis, STrans3DMatrix& matrix, double factor) {
 }
 
 void STrans3D_Base(const SVector& u, const SVector& v, const SVector& w, STrans3DMatrix& matrix) {
-    matrix = product(matrix, {{{u.x, u.y, u.z, 0}, {v.x, v.y, v.z, 0}, {w.x, w.y, w.z, 0}, {0, 0, 0, 1}}});
+    matrix = Product(matrix, {{{u.x, u.y, u.z, 0}, {v.x, v.y, v.z, 0}, {w.x, w.y, w.z, 0}, {0, 0, 0, 1}}});
 }
 
 SVector STrans3D_PTrans(const STrans3DMatrix& matrix, const SVector& point) {
-    return transform(matrix, point, 1);
+    return Transform(matrix, point, 1);
 }
 
 SVector STrans3D_VTrans(const STrans3DMatrix& matrix, const SVector& direction) {
-    return transform(matrix, direction, 0);
+    return Transform(matrix, direction, 0);
 }
 
 void STrans3D_SetCTM(const STrans3DMatrix& matrix) {
@@ -124,5 +124,5 @@ void STrans3D_SetCTM(const STrans3DMatrix& matrix) {
 }
 
 SVector STrans3D_TransWithCTM(const SVector& point) {
-    return transform(current, point, 1);
+    return Transform(current, point, 1);
 }

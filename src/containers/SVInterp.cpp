@@ -8,14 +8,14 @@ namespace {
 constinit const SVInterpKPList* currentList = nullptr;
 constinit SVInterpOrder currentOrder = SVInterpOrder::Linear;
 
-bool before(double t, const SVInterpKeyPoint& point) {
+bool Before(double t, const SVInterpKeyPoint& point) {
     return t < point.t;
 }
 
 } // namespace
 
 std::size_t SVInterp_InsertKP(SVInterpKPList& list, const SVector& value, double t) {
-    const auto place = list.insert(std::upper_bound(list.begin(), list.end(), t, before), {t, value});
+    const auto place = list.insert(std::upper_bound(list.begin(), list.end(), t, Before), {t, value});
     return static_cast<std::size_t>(place - list.begin());
 }
 

@@ -25,13 +25,13 @@ void Free(Entry* entry) noexcept {
     FreeRecord(entry);
 }
 
-void release(Entry* entry) {
+void Release(Entry* entry) {
     if (--entry->holders == 0) Free(entry);
 }
 
-void destroy(Entry* entry) {
+void Destroy(Entry* entry) {
     entry->destroyed = true;
-    release(entry);
+    Release(entry);
 }
 
 // Callers see the order of the buckets in their lists, so the hash stays as it is.
@@ -66,7 +66,7 @@ struct StrHash {
 };
 
 void Free(StrHash* table) noexcept {
-    table->buckets.clear(destroy);
+    table->buckets.clear(Destroy);
     for (StrHashIterator* iterator = table->iterators; iterator; iterator = iterator->next)
         iterator->table = nullptr;
     FreeRecord(table);
@@ -107,7 +107,7 @@ void StrHash_DestroyEntry(StrHash& table, std::string_view key) {
     table.walk.leave(entry);
     for (StrHashIterator* iterator = table.iterators; iterator; iterator = iterator->next)
         iterator->cursor.leave(entry);
-    destroy(table.buckets.remove(link));
+    Destroy(table.buckets.remove(link));
 }
 
 std::size_t StrHash_Entries(const StrHash* table) {
@@ -118,14 +118,14 @@ std::size_t StrHash_Entries(const StrHash* table) {
 
 namespace {
 
-void restart(StrHash* table) {
+void Restart(StrHash* table) {
     if (!table) return;
     table->growWhenDue();
     table->walk = {0};
     table->atEnd = false;
 }
 
-const Entry* step(StrHash* table) {
+const Entry* Step(StrHash* table) {
     if (!table || table->atEnd) return nullptr;
     const Entry* entry = table->buckets.step(table->walk);
     table->atEnd = !entry;
@@ -135,24 +135,24 @@ const Entry* step(StrHash* table) {
 } // namespace
 
 void* StrHash_GetFirst(StrHash* table, TextOut key) {
-    restart(table);
+    Restart(table);
     return StrHash_GetNext(table, key);
 }
 
 void* StrHash_GetNext(StrHash* table, TextOut key) {
-    const Entry* entry = step(table);
+    const Entry* entry = Step(table);
     if (!entry) return nullptr;
     key.set(entry->key);
     return entry->value;
 }
 
 void* StrHash_GetFirstNoID(StrHash* table) {
-    restart(table);
+    Restart(table);
     return StrHash_GetNextNoID(table);
 }
 
 void* StrHash_GetNextNoID(StrHash* table) {
-    const Entry* entry = step(table);
+    const Entry* entry = Step(table);
     return entry ? entry->value : nullptr;
 }
 
@@ -204,7 +204,7 @@ struct Snapshot {
 };
 
 void Free(Snapshot* node) noexcept {
-    release(node->entry);
+    Release(node->entry);
     FreeRecord(node);
 }
 

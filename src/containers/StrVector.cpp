@@ -9,11 +9,11 @@ struct StrVector : Vector<std::string> {};
 
 namespace {
 
-int compare(std::string_view a, std::string_view b) {
+int Compare(std::string_view a, std::string_view b) {
     return a.compare(b);
 }
 
-void join(const StrVector* vector, char separator, std::string_view between, TextOut text) {
+void Join(const StrVector* vector, char separator, std::string_view between, TextOut text) {
     const char escaped[] = {separator, '\\'};
     std::string result;
     for (std::size_t i = 0; i < StrVector_ElementCount(vector); ++i) {
@@ -92,23 +92,23 @@ void StrVector_Clear(StrVector* vector) {
 }
 
 std::size_t StrVector_FindFirstIndex(const StrVector* vector, std::string_view text) {
-    return Vector_FindFirstIndex(vector, UpToNul(text), compare);
+    return Vector_FindFirstIndex(vector, UpToNul(text), Compare);
 }
 
 Owned<IntVector> StrVector_FindAllIndices(const StrVector* vector, std::string_view text) {
-    return Vector_FindAllIndices(vector, UpToNul(text), compare);
+    return Vector_FindAllIndices(vector, UpToNul(text), Compare);
 }
 
 bool StrVector_AreEqual(const StrVector* a, const StrVector* b) {
-    return Vector_AreEqual(a, b, compare);
+    return Vector_AreEqual(a, b, Compare);
 }
 
 bool StrVector_HaveEqualElements(const StrVector* a, const StrVector* b) {
-    return Vector_HaveEqualElements(a, b, compare);
+    return Vector_HaveEqualElements(a, b, Compare);
 }
 
 void StrVector_Sort(StrVector* vector, SortOrder order) {
-    Vector_Sort(vector, compare, order);
+    Vector_Sort(vector, Compare, order);
 }
 
 Owned<StrVector> StrVector_SplitString(std::string_view text, char separator) {
@@ -124,9 +124,9 @@ Owned<StrVector> StrVector_SplitString(std::string_view text, char separator) {
 
 void StrVector_ToString(const StrVector* vector, char separator, TextOut text) {
     const char between[] = {separator, ' '};
-    join(vector, separator, {between, sizeof between}, text);
+    Join(vector, separator, {between, sizeof between}, text);
 }
 
 void StrVector_ToCompactString(const StrVector* vector, char separator, TextOut text) {
-    join(vector, separator, {&separator, 1}, text);
+    Join(vector, separator, {&separator, 1}, text);
 }

@@ -14,7 +14,7 @@ struct SwitchBdInlet {
 
 namespace {
 
-void deliver(const SwitchBd* board, const SwitchBdInlet* sender, void* message) {
+void Deliver(const SwitchBd* board, const SwitchBdInlet* sender, void* message) {
     for (const SwitchBdInlet* inlet = board ? board->inlets : nullptr; inlet; inlet = inlet->next)
         if (inlet != sender) inlet->procedure(message);
 }
@@ -53,9 +53,9 @@ void SwitchBd_DestroyInlet(Owned<SwitchBdInlet>& inlet) {
 }
 
 void SwitchBd_Message(const SwitchBdInlet* sender, void* message) {
-    if (sender) deliver(sender->board, sender, message);
+    if (sender) Deliver(sender->board, sender, message);
 }
 
 void SwitchBd_WallMessage(const SwitchBd* board, void* message) {
-    deliver(board, nullptr, message);
+    Deliver(board, nullptr, message);
 }

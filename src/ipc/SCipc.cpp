@@ -82,15 +82,15 @@ struct State {
 };
 constinit Lasting<State> state;
 
-bool fail(std::uint8_t code) {
+bool Fail(std::uint8_t code) {
     Messages_Error("SCipc", code);
     SCipc_scipcError = code;
     return false;
 }
 
-template <class T> bool exists(const T* endpoint) {
+template <class T> bool Exists(const T* endpoint) {
     SCipc_scipcError = scipcNone;
-    return endpoint || fail(scipcNull);
+    return endpoint || Fail(scipcNull);
 }
 
 // A forked process has to install it again.
@@ -163,7 +163,7 @@ struct Source {
     }
 };
 
-bool write(const End& end, std::string_view bytes) {
+bool Write(const End& end, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t count = ::write(end.descriptor(), bytes.data(), bytes.size());
         if (count < 0 && errno != EINTR) return false;
@@ -190,7 +190,7 @@ bool writeRequest(const End& queue, std::string_view message) {
         if (errno != EINTR) return false;
         Processe_ServeSignals();
     }
-    const bool written = waitForRoom(queue) && write(queue, message);
+    const bool written = waitForRoom(queue) && Write(queue, message);
     flock(queue.descriptor(), LOCK_UN);
     return written;
 }
@@ -198,19 +198,19 @@ bool writeRequest(const End& queue, std::string_view message) {
 // ---- The service ----------------------------------------------------------------------------------
 
 // Opened for each answer, as a client may have made a new pipe since its last request.
-bool answer(const SCipcService& service, int pid, std::string_view bytes) {
+bool Answer(const SCipcService& service, int pid, std::string_view bytes) {
     const End answers(answersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
     if (!answers) return false;
     answers.waitFromNowOn();
     std::string message;
     putNumber(message, bytes.size(), lengthSize);
-    if (write(answers, message.append(bytes))) return true;
-    return errno == EPIPE ? false : fail(scipcNotWritten); // a client may always go
+    if (Write(answers, message.append(bytes))) return true;
+    return errno == EPIPE ? false : Fail(scipcNotWritten); // a client may always go
 }
 
 void sayGoodbye(const SCipcService& service, int pid) {
     const End answers(answersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
-    if (answers) write(answers, std::string(lengthSize, '\0'));
+    if (answers) Write(answers, std::string(lengthSize, '\0'));
 }
 
 int nextQueue(SCipcService& service) {
@@ -247,7 +247,7 @@ bool findClient(SCipcService& service, int pid, std::size_t& client) {
     return true;
 }
 
-void end(SCipcService& service) {
+void Finish(SCipcService& service) {
     if (!service.high) return;
     if (service.pid == getpid()) {
         unlink(pathOf(service.id, ".H").c_str());
@@ -262,25 +262,25 @@ void end(SCipcService& service) {
 
 // ---- Its clients ----------------------------------------------------------------------------------
 
-bool connect(SCipcConnection& connection, unsigned retries) {
+bool Connect(SCipcConnection& connection, unsigned retries) {
     connection.pid = getpid();
     // Answers would go to the process that has the number's low bytes.
     if (static_cast<std::size_t>(connection.pid) >> (8 * BSysInfo_PIDSize()) != 0)
-        return fail(scipcNoAnswerPipe);
+        return Fail(scipcNoAnswerPipe);
     while (true) { // they can be opened only while somebody reads them
         connection.high = End(pathOf(connection.id, ".H"), O_WRONLY | O_NONBLOCK);
         connection.low = End(pathOf(connection.id, ".L"), O_WRONLY | O_NONBLOCK);
         if (connection.high && connection.low) break;
-        if (retries-- == 0) return fail(scipcNoService);
+        if (retries-- == 0) return Fail(scipcNoService);
         Utility_Delay(1000);
     }
     connection.high.waitFromNowOn();
     connection.low.waitFromNowOn();
     connection.answers = makeFifo(answersOf(connection.id, connection.pid));
-    return connection.answers || fail(scipcNoAnswerPipe);
+    return connection.answers || Fail(scipcNoAnswerPipe);
 }
 
-void end(SCipcConnection& connection) {
+void Finish(SCipcConnection& connection) {
     if (connection.answers && connection.pid == getpid())
         unlink(answersOf(connection.id, connection.pid).c_str());
     connection.high = {};
@@ -292,20 +292,20 @@ void end(SCipcConnection& connection) {
 } // namespace
 
 void Free(SCipcService* service) noexcept {
-    end(*service);
+    Finish(*service);
     std::erase(state->services, service);
     FreeRecord(service);
 }
 
 void Free(SCipcConnection* connection) noexcept {
-    end(*connection);
+    Finish(*connection);
     std::erase(state->connections, connection);
     FreeRecord(connection);
 }
 
 void SCipc_Finalize() {
-    for (SCipcConnection* connection : state->connections) end(*connection);
-    for (SCipcService* service : state->services) end(*service);
+    for (SCipcConnection* connection : state->connections) Finish(*connection);
+    for (SCipcService* service : state->services) Finish(*service);
 }
 
 Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
@@ -313,7 +313,7 @@ Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
     id = id.substr(0, idLength);
     const std::string directory = DirAcces_IncludeSpecialPath(SpecialPath::Data, "scipc");
     if (!DirAcces_Access(directory, AccessMode::Exists) && !DirAcces_RecursiveMkDir(directory, 0777)) {
-        fail(scipcNoQueue);
+        Fail(scipcNoQueue);
         return nullptr;
     }
     const std::string lock = pathOf(id, ".K"), highPath = pathOf(id, ".H");
@@ -330,7 +330,7 @@ Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
     } else { // clients that find the high queue find both
         service->low = makeFifo(pathOf(id, ".L"));
         service->high = makeFifo(highPath);
-        if (!service->low || !service->high) fail(scipcNoQueue);
+        if (!service->low || !service->high) Fail(scipcNoQueue);
     }
     unlink(lock.c_str());
     if (SCipc_scipcError != scipcNone) return nullptr;
@@ -342,7 +342,7 @@ Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
 bool SCipc_GetRequest(SCipcService* service, std::string& request, std::size_t& client) {
     request.clear();
     client = npos;
-    if (!exists(service)) return false;
+    if (!Exists(service)) return false;
     if (service->pid != getpid()) {
         SCipc_scipcError = scipcServed;
         return false;
@@ -355,10 +355,10 @@ bool SCipc_GetRequest(SCipcService* service, std::string& request, std::size_t& 
 }
 
 bool SCipc_AnswerRequest(SCipcService* service, std::size_t client, BytesIn bytes) {
-    if (!exists(service)) return false;
-    if (client >= mostClients) return fail(scipcNoSuchClient);
-    if (bytes.empty() || bytes.size() > SCipc_maxAnswer) return fail(scipcNotWritten);
-    return answer(*service, service->clients[client],
+    if (!Exists(service)) return false;
+    if (client >= mostClients) return Fail(scipcNoSuchClient);
+    if (bytes.empty() || bytes.size() > SCipc_maxAnswer) return Fail(scipcNotWritten);
+    return Answer(*service, service->clients[client],
                   {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
@@ -367,7 +367,7 @@ void SCipc_DefineNoRequestHandler(void (*handler)()) {
 }
 
 int SCipc_NrOfRequestsPending(const SCipcService* service) {
-    if (!exists(service)) return 0;
+    if (!Exists(service)) return 0;
     return int{Source{service->high.descriptor()}.hasBytes()} +
            int{Source{service->low.descriptor()}.hasBytes()};
 }
@@ -378,26 +378,26 @@ bool SCipc_RequestsPending(const SCipcService* service) {
 
 void SCipc_GetFds(const SCipcService* service, int& high, int& low) {
     high = low = -1;
-    if (!exists(service)) return;
+    if (!Exists(service)) return;
     high = service->high.descriptor();
     low = service->low.descriptor();
 }
 
 void SCipc_ServerShutdown(Owned<SCipcService>& service) {
-    if (exists(service.get())) service = nullptr;
+    if (Exists(service.get())) service = nullptr;
 }
 
 Owned<SCipcConnection> SCipc_ConnectToServer(std::string_view id, unsigned retries) {
     SCipc_scipcError = scipcNone;
     auto connection = MakeOwned<SCipcConnection>(std::string(id.substr(0, idLength)));
-    if (!connect(*connection, retries)) return nullptr;
+    if (!Connect(*connection, retries)) return nullptr;
     state->connections.push_back(connection);
     finalizeAtExit();
     return connection;
 }
 
 bool SCipc_SendRequest(SCipcConnection* connection, SCipcPriority priority, BytesIn request) {
-    if (!exists(connection)) return false;
+    if (!Exists(connection)) return false;
     const std::string_view bytes(reinterpret_cast<const char*>(request.data()), request.size());
     if (bytes.size() > SCipc_maxRequest) {
         std::string text;
@@ -405,11 +405,11 @@ bool SCipc_SendRequest(SCipcConnection* connection, SCipcPriority priority, Byte
         Messages_SupplyAdditionalInfo(text + " " + std::to_string(getNumber(bytes.substr(0, 4))));
         Messages_GetMsg("SCipc", 2, text);
         Messages_SupplyAdditionalInfo(text + " " + std::to_string(bytes.size()));
-        return fail(scipcTooLong);
+        return Fail(scipcTooLong);
     }
     if (connection->isBroken) return false;
     if (connection->pid != getpid()) { // a forked process needs answers, and locks, of its own
-        if (!connect(*connection, 0)) return false;
+        if (!Connect(*connection, 0)) return false;
         finalizeAtExit();
     }
     std::string message;
@@ -419,19 +419,19 @@ bool SCipc_SendRequest(SCipcConnection* connection, SCipcPriority priority, Byte
     if (writeRequest(priority == SCipcPriority::High ? connection->high : connection->low, message))
         return true;
     connection->isBroken = true;
-    return fail(scipcNotWritten);
+    return Fail(scipcNotWritten);
 }
 
 bool SCipc_ReadAnswer(SCipcConnection* connection, std::string& answer) {
     answer.clear();
-    if (!exists(connection) || connection->isBroken) return false;
+    if (!Exists(connection) || connection->isBroken) return false;
     const Source source{.pipe = connection->answers.descriptor(), .queue = connection->high.descriptor()};
     std::string length;
     if (source.read(lengthSize, length) && getNumber(length) > 0 && source.read(getNumber(length), answer))
         return true;
     answer.clear();
     connection->isBroken = true;
-    return fail(scipcNoAnswer);
+    return Fail(scipcNoAnswer);
 }
 
 bool SCipc_SendRequestWithAnswer(SCipcConnection* connection, SCipcPriority priority, BytesIn request,
@@ -441,9 +441,9 @@ bool SCipc_SendRequestWithAnswer(SCipcConnection* connection, SCipcPriority prio
 }
 
 FileIO SCipc_AnswerHandle(const SCipcConnection* connection) {
-    return exists(connection) ? FileIO_IntToFile(connection->answers.descriptor()) : FileIO_Nil();
+    return Exists(connection) ? FileIO_IntToFile(connection->answers.descriptor()) : FileIO_Nil();
 }
 
 void SCipc_ClientShutdown(Owned<SCipcConnection>& connection) {
-    if (exists(connection.get())) connection = nullptr;
+    if (Exists(connection.get())) connection = nullptr;
 }

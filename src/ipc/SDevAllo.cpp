@@ -25,7 +25,7 @@ constinit Lasting<State> state;
 
 constexpr std::string_view blanks = " ";
 
-std::string_view stripped(std::string_view text) {
+std::string_view Stripped(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
     return text.substr(0, text.find_last_not_of(blanks) + 1);
 }
@@ -39,7 +39,7 @@ std::size_t findUnescaped(std::string_view text, char c, std::size_t from = 0) {
     return at;
 }
 
-std::string unescaped(std::string_view text) {
+std::string Unescaped(std::string_view text) {
     std::string result;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const bool escapes =
@@ -103,15 +103,15 @@ void addDevice(std::string_view line) {
         if (colon != npos && &field == &fields.back()) return; // one field too many
     }
     const auto& [deviceClass, host, device, alternative, parameters] = fields;
-    if (stripped(device).empty()) return;
-    state->devices.push_back({.deviceClass = classOf(stripped(deviceClass)),
+    if (Stripped(device).empty()) return;
+    state->devices.push_back({.deviceClass = classOf(Stripped(deviceClass)),
                               .host = host.empty() ? DirAcces_GetMachineName() : std::string(host),
                               .device = std::string(device),
                               .alternative = std::string(alternative),
                               .parameters = std::string(parameters)});
 }
 
-const SDevAlloList& devices() {
+const SDevAlloList& Devices() {
     SDevAllo_error = devNone;
     if (!state->devices.empty()) return state->devices;
     ErrorLevel level;
@@ -134,7 +134,7 @@ const SDevAlloList& devices() {
 
 SDevAlloList listOf(auto&& belongs) {
     SDevAlloList list;
-    for (const SDevAlloDevice& device : devices()) {
+    for (const SDevAlloDevice& device : Devices()) {
         if (!belongs(device)) continue;
         list.push_back(device);
         list.back().inUse =
@@ -168,9 +168,9 @@ const PrinterDefault& defaultOf(std::string type) {
 
 // The next of the numbers between commas, or as it was.
 void readNumber(std::string_view& text, double& value) {
-    text = stripped(text);
+    text = Stripped(text);
     if (!text.starts_with(',')) BConvert_StrToReal(text, value);
-    text = stripped(text);
+    text = Stripped(text);
     text.remove_prefix(std::min<std::size_t>(text.size(), 1));
 }
 
@@ -257,7 +257,7 @@ void SDevAllo_ReleaseDevice(std::string_view reservation) {
 }
 
 bool SDevAllo_DevnameFromAltdevn(std::string_view alternative, TextOut device) {
-    for (const SDevAlloDevice& one : devices()) {
+    for (const SDevAlloDevice& one : Devices()) {
         if (one.alternative != alternative || one.host != DirAcces_GetMachineName()) continue;
         device.set(one.device);
         return true;
@@ -274,7 +274,7 @@ bool SDevAllo_InquireNovaJET(TextOut host, TextOut device, std::string& reservat
                               [](const auto& one) { return one.host == DirAcces_GetMachineName(); });
     if (found == free.end()) found = free.begin();
     if (free.empty()) { // then one that has to be waited for
-        const SDevAlloList& all = devices();
+        const SDevAlloList& all = Devices();
         found = std::find_if(all.begin(), all.end(),
                              [](const auto& one) { return one.deviceClass == SDevAlloClass::NovaJET; });
         if (found == all.end()) return false;
@@ -301,21 +301,21 @@ SDevAlloPrinter SDevAllo_GetPrinterParams(std::string_view parameters) {
     printer.height = usual.height;
     printer.resolution = usual.resolution;
 
-    const std::string_view size = stripped(Part(parameters, '[', ']').in(parameters));
+    const std::string_view size = Stripped(Part(parameters, '[', ']').in(parameters));
     if (!size.empty()) readSize(size, printer);
 
     const std::string_view values = Part(parameters, '{', '}').in(parameters);
     const std::size_t comma = findUnescaped(values, ',');
-    printer.first = unescaped(stripped(values.substr(0, comma)));
-    if (comma != npos) printer.second = unescaped(stripped(values.substr(comma + 1)));
+    printer.first = Unescaped(Stripped(values.substr(0, comma)));
+    if (comma != npos) printer.second = Unescaped(Stripped(values.substr(comma + 1)));
     return printer;
 }
 
 void SDevAllo_GetFormplotParams(std::string_view parameters, TextOut inBraces, TextOut rest) {
     const Part braces(parameters, '{', '}');
-    const std::string inside = unescaped(braces.in(parameters));
+    const std::string inside = Unescaped(braces.in(parameters));
     std::string others(parameters);
     if (braces) others.erase(braces.begin, braces.end - braces.begin + 1);
     inBraces.set(inside);
-    rest.set(unescaped(others));
+    rest.set(Unescaped(others));
 }

@@ -43,7 +43,7 @@ struct State {
 };
 constinit Lasting<State> state;
 
-bool fail(std::uint8_t code) {
+bool Fail(std::uint8_t code) {
     Messages_Error("SPipes", code);
     SPipes_error = code;
     return false;
@@ -57,7 +57,7 @@ struct Pipe {
     // No other child may hold an end, or its reader would wait for that child, too.
     bool open() {
         FileIO_Pipe(readEnd, writeEnd);
-        if (!readEnd) return fail(pipesNoPipe);
+        if (!readEnd) return Fail(pipesNoPipe);
         for (const FileIO end : {readEnd, writeEnd}) fcntl(end.descriptor, F_SETFD, FD_CLOEXEC);
         return true;
     }
@@ -73,7 +73,7 @@ void reapLeft() {
 }
 
 // Answers the pid, or 0. The child has left this program and leads its group when this returns.
-int start(std::string_view command, FileIO input, FileIO output) {
+int Start(std::string_view command, FileIO input, FileIO output) {
     reapLeft();
     std::fflush(stdout); // what the command writes comes behind what was written before
     posix_spawn_file_actions_t actions;
@@ -94,13 +94,13 @@ int start(std::string_view command, FileIO input, FileIO output) {
     posix_spawnattr_destroy(&attributes);
     if (error == 0) return pid;
     Messages_SupplyAdditionalInfo(std::strerror(error)); // a command may be too long, too
-    fail(pipesNotStarted);
+    Fail(pipesNotStarted);
     return 0;
 }
 
 // ---- Ending ---------------------------------------------------------------------------------------
 
-Child take(int descriptor) {
+Child Take(int descriptor) {
     const auto found = state->children.find(descriptor);
     if (found == state->children.end()) return {};
     const Child child = found->second;
@@ -120,38 +120,38 @@ void signalGroup(const Child& child, SPipesEnding ending) {
 
 // Did it succeed?
 bool waitFor(const Child& child) {
-    if (child.pid == 0) return fail(pipesNoChild);
+    if (child.pid == 0) return Fail(pipesNoChild);
     bool failed = false;
     while (Processe_WaitPID(child.pid, true, failed) == 0) {
-        if (Processe_prError != prInterrupted) return fail(pipesNoChild);
+        if (Processe_prError != prInterrupted) return Fail(pipesNoChild);
     }
     return !failed;
 }
 
-bool end(const Child& child, SPipesEnding ending) {
+bool End(const Child& child, SPipesEnding ending) {
     if (ending != SPipesEnding::Wait) signalGroup(child, ending);
     return waitFor(child);
 }
 
-bool close(FileIO& file, SPipesEnding ending) {
+bool Close(FileIO& file, SPipesEnding ending) {
     SPipes_error = pipesNone;
-    const Child child = take(file.descriptor);
+    const Child child = Take(file.descriptor);
     FileIO_Close(file);
-    return end(child, ending);
+    return End(child, ending);
 }
 
-bool close(BFileIO& file, SPipesEnding ending) {
+bool Close(BFileIO& file, SPipesEnding ending) {
     SPipes_error = pipesNone;
     if (!file) return false;
-    const Child child = take(BFileIO_FileDesc(file));
+    const Child child = Take(BFileIO_FileDesc(file));
     BFileIO_Close(file);
     const bool written = BFileIO_ioError == ioNone;
-    return end(child, ending) && written;
+    return End(child, ending) && written;
 }
 
 // ---- Reading without waiting ----------------------------------------------------------------------
 
-void drop(SPipesAsync& reader, std::size_t count) {
+void Drop(SPipesAsync& reader, std::size_t count) {
     std::copy(reader.buffer.begin() + static_cast<std::ptrdiff_t>(count),
               reader.buffer.begin() + static_cast<std::ptrdiff_t>(reader.fill), reader.buffer.begin());
     reader.fill -= count;
@@ -161,7 +161,7 @@ std::size_t findLineEnd(const SPipesAsync& reader) {
     return std::string_view(reader.buffer.data(), reader.fill).find('\n');
 }
 
-void receive(SPipesAsync& reader) {
+void Receive(SPipesAsync& reader) {
     if (!reader.atEnd && reader.fill < reader.buffer.size()) {
         const ssize_t count =
             read(reader.file.descriptor, &reader.buffer[reader.fill], reader.buffer.size() - reader.fill);
@@ -173,11 +173,11 @@ void receive(SPipesAsync& reader) {
     if (!reader.skipsLine || reader.fill == 0) return;
     const std::size_t lineEnd = findLineEnd(reader);
     reader.skipsLine = lineEnd == npos;
-    drop(reader, reader.skipsLine ? reader.fill : lineEnd + 1);
+    Drop(reader, reader.skipsLine ? reader.fill : lineEnd + 1);
 }
 
-bool close(SPipesAsync& reader, SPipesEnding ending) {
-    if (state->children.contains(reader.file.descriptor)) return close(reader.file, ending);
+bool Close(SPipesAsync& reader, SPipesEnding ending) {
+    if (state->children.contains(reader.file.descriptor)) return Close(reader.file, ending);
     FileIO_Close(reader.file);
     return false;
 }
@@ -191,7 +191,7 @@ FileIO SPipes_PipeOpen(std::string_view command, FileAccessMode mode) {
     Pipe pipe;
     if (!pipe.open()) return {};
     const bool isRead = mode == FileAccessMode::Read;
-    const int pid = isRead ? start(command, {}, pipe.writeEnd) : start(command, pipe.readEnd, {});
+    const int pid = isRead ? Start(command, {}, pipe.writeEnd) : Start(command, pipe.readEnd, {});
     if (pid == 0) {
         pipe.close();
         return {};
@@ -203,15 +203,15 @@ FileIO SPipes_PipeOpen(std::string_view command, FileAccessMode mode) {
 }
 
 void SPipes_PipeClose(FileIO& file) {
-    close(file, SPipesEnding::Terminate);
+    Close(file, SPipesEnding::Terminate);
 }
 
 bool SPipes_PipeCloseWithStatus(FileIO& file) {
-    return close(file, SPipesEnding::Wait);
+    return Close(file, SPipesEnding::Wait);
 }
 
 void SPipes_PipeCloseAndKill(FileIO& file) {
-    close(file, SPipesEnding::Kill);
+    Close(file, SPipesEnding::Kill);
 }
 
 BFileIO SPipes_BPipeOpen(std::string_view command, FileAccessMode mode) {
@@ -224,11 +224,11 @@ BFileIO SPipes_BPipeOpen(std::string_view command, FileAccessMode mode) {
 }
 
 void SPipes_BPipeClose(BFileIO& file) {
-    close(file, SPipesEnding::Terminate);
+    Close(file, SPipesEnding::Terminate);
 }
 
 bool SPipes_BPipeCloseWithStatus(BFileIO& file) {
-    return close(file, SPipesEnding::Wait);
+    return Close(file, SPipesEnding::Wait);
 }
 
 // ---- Both directions ------------------------------------------------------------------------------
@@ -238,7 +238,7 @@ void SPipes_BiPipeOpen(std::string_view command, FileIO& output, FileIO& input) 
     output = input = FileIO{};
     Pipe fromChild, toChild;
     if (!fromChild.open()) return;
-    const int pid = toChild.open() ? start(command, toChild.readEnd, fromChild.writeEnd) : 0;
+    const int pid = toChild.open() ? Start(command, toChild.readEnd, fromChild.writeEnd) : 0;
     if (pid == 0) {
         fromChild.close();
         toChild.close();
@@ -254,12 +254,12 @@ void SPipes_BiPipeOpen(std::string_view command, FileIO& output, FileIO& input) 
 
 void SPipes_BiPipeClose(FileIO& output, FileIO& input, SPipesEnding ending) {
     SPipes_error = pipesNone;
-    Child child = take(output.descriptor);
-    if (take(input.descriptor).pid != child.pid) child = {};
+    Child child = Take(output.descriptor);
+    if (Take(input.descriptor).pid != child.pid) child = {};
     FileIO_Close(output);
     FileIO_Close(input);
     if (ending != SPipesEnding::Leave) {
-        end(child, ending);
+        End(child, ending);
     } else if (child.pid != 0) {
         state->left.push_back(child.pid);
         reapLeft();
@@ -269,7 +269,7 @@ void SPipes_BiPipeClose(FileIO& output, FileIO& input, SPipesEnding ending) {
 // ---- Lines without waiting ------------------------------------------------------------------------
 
 void Free(SPipesAsync* reader) noexcept {
-    if (reader->file) close(*reader, SPipesEnding::Terminate);
+    if (reader->file) Close(*reader, SPipesEnding::Terminate);
     FreeRecord(reader);
 }
 
@@ -289,33 +289,33 @@ Owned<SPipesAsync> SPipes_CreateAsync(FileIO file, std::size_t bufferSize) {
 
 bool SPipes_AsyncReadLine(SPipesAsync* reader, TextOut line) {
     if (!reader) return false;
-    receive(*reader);
+    Receive(*reader);
     const std::size_t lineEnd = findLineEnd(*reader);
     const bool isCut = lineEnd == npos;
     if (isCut && (reader->fill == 0 || (reader->fill < reader->buffer.size() && !reader->atEnd)))
         return false;
     const std::size_t length = isCut ? reader->fill : lineEnd;
     line.set({reader->buffer.data(), length});
-    drop(*reader, isCut ? length : length + 1);
+    Drop(*reader, isCut ? length : length + 1);
     reader->skipsLine = isCut;
     return true;
 }
 
 bool SPipes_AsyncRead(SPipesAsync* reader, BytesOut buffer) {
     if (!reader) return false;
-    receive(*reader);
+    Receive(*reader);
     if (reader->fill < buffer.size()) {
         if (reader->atEnd) reader->fill = 0;
         return false;
     }
     std::memcpy(buffer.data(), reader->buffer.data(), buffer.size());
-    drop(*reader, buffer.size());
+    Drop(*reader, buffer.size());
     return true;
 }
 
 bool SPipes_AsyncEOF(SPipesAsync* reader) {
     if (!reader) return true;
-    if (reader->fill == 0) receive(*reader);
+    if (reader->fill == 0) Receive(*reader);
     return reader->atEnd && reader->fill == 0;
 }
 
@@ -324,7 +324,7 @@ void SPipes_AsyncPipeClose(Owned<SPipesAsync>& reader) {
 }
 
 bool SPipes_AsyncPipeCloseWithStatus(Owned<SPipesAsync>& reader) {
-    const bool succeeded = reader && close(*reader, SPipesEnding::Wait);
+    const bool succeeded = reader && Close(*reader, SPipesEnding::Wait);
     reader = nullptr;
     return succeeded;
 }

@@ -40,7 +40,7 @@ struct State {
 };
 constinit Lasting<State> state;
 
-bool fail(std::uint8_t code) {
+bool Fail(std::uint8_t code) {
     Messages_Error("SRM", code);
     SRM_error = code;
     return false;
@@ -53,7 +53,7 @@ bool isHeld(std::string_view pattern) {
                        [&](const auto& entry) { return SRegExpr_Match(entry.second.expression, pattern); });
 }
 
-void hold(std::string_view pattern) {
+void Hold(std::string_view pattern) {
     Held& entry = state->held[std::string(pattern)];
     if (entry.count++ == 0) entry.expression = SRMproto_RegExpr(pattern);
 }
@@ -61,7 +61,7 @@ void hold(std::string_view pattern) {
 // ---- Connections ----------------------------------------------------------------------------------
 
 // Jobs that another machine has given out would need the manager there.
-std::string employer() {
+std::string Employer() {
     const std::string name = DirAcces_EnvVar("CCJOB_EMPLOYER");
     if (name.empty() || name == DirAcces_GetMachineName()) return name;
     std::fprintf(stderr, "%s: Cannot connect to remote Vadazev\n", Argument_GetBinaryName().c_str());
@@ -177,7 +177,7 @@ bool sendThroughPipes(const SRMRequest& request, std::string& answer, Retry retr
     if (isBroken && retry == Retry::Once && connectPipes())
         return sendThroughPipes(request, answer, Retry::Never);
     state->isConnected = bool(state->pipes);
-    return fail(rmFailed);
+    return Fail(rmFailed);
 }
 
 // "OK", or after three bytes the holder's host in 17 and its pid as a text in 16.
@@ -194,7 +194,7 @@ bool reserveThroughPipes(const SRMRequest& request, SRMHolder& holder) {
 
 // ---- Both -----------------------------------------------------------------------------------------
 
-void send(const SRMRequest& request) {
+void Send(const SRMRequest& request) {
     SRM_error = rmNone;
     if (!isReady()) return;
     std::string none;
@@ -204,7 +204,7 @@ void send(const SRMRequest& request) {
         sendThroughPipes(request, none);
 }
 
-bool reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
+bool Reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
     SRM_error = rmNone;
     SRMHolder other;
     if (holder) *holder = other;
@@ -212,7 +212,7 @@ bool reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
         SRM_Use(pattern, "", SRMAtDeath::IsReleased);
         return true;
     }
-    if (!isReady()) return fail(rmNoConnection);
+    if (!isReady()) return Fail(rmNoConnection);
     const SRMRequest request{.opcode = SRMOpcode::Reserve,
                              .trap = atDeath == SRMAtDeath::IsReleased,
                              .wantsHolder = holder != nullptr,
@@ -221,7 +221,7 @@ bool reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
     const bool granted =
         state->client ? reserveOverSocket(request, other) : reserveThroughPipes(request, other);
     if (holder) *holder = other;
-    if (granted && request.trap) hold(pattern);
+    if (granted && request.trap) Hold(pattern);
     return granted;
 }
 
@@ -247,7 +247,7 @@ void SRM_Body() {
 }
 
 bool SRM_Connect() {
-    const std::string host = employer();
+    const std::string host = Employer();
     state->pid = Processe_GetPID();
     state->client = nullptr;
     if (SRMproto_UseSocketService()) {
@@ -262,18 +262,18 @@ bool SRM_Connect() {
 }
 
 bool SRM_Reserve(std::string_view pattern, SRMAtDeath atDeath) {
-    return reserve(pattern, atDeath, nullptr);
+    return Reserve(pattern, atDeath, nullptr);
 }
 
 bool SRM_ReserveVerbose(std::string_view pattern, SRMAtDeath atDeath, SRMHolder& holder) {
-    return reserve(pattern, atDeath, &holder);
+    return Reserve(pattern, atDeath, &holder);
 }
 
 void SRM_Use(std::string_view pattern, std::string_view host, SRMAtDeath atDeath) {
     const bool trap = atDeath == SRMAtDeath::IsReleased;
-    send(
+    Send(
         {.opcode = SRMOpcode::Use, .trap = trap, .host = std::string(host), .pattern = std::string(pattern)});
-    if (trap) hold(pattern);
+    if (trap) Hold(pattern);
 }
 
 void SRM_Release(std::string_view pattern) {
@@ -283,13 +283,13 @@ void SRM_Release(std::string_view pattern) {
 }
 
 void SRM_ReleaseOnHost(std::string_view pattern, std::string_view host) {
-    send({.opcode = SRMOpcode::Release, .host = std::string(host), .pattern = std::string(pattern)});
+    Send({.opcode = SRMOpcode::Release, .host = std::string(host), .pattern = std::string(pattern)});
 }
 
 void SRM_Free(std::string_view pattern) {
     const Owned<SRegExpr> expression = SRMproto_RegExpr(pattern);
     std::erase_if(state->held, [&](const auto& entry) { return SRegExpr_Match(expression, entry.first); });
-    send({.opcode = SRMOpcode::Free, .host = DirAcces_GetMachineName(), .pattern = std::string(pattern)});
+    Send({.opcode = SRMOpcode::Free, .host = DirAcces_GetMachineName(), .pattern = std::string(pattern)});
 }
 
 bool SRM_QueryInUse(std::string_view pattern) {
@@ -316,7 +316,7 @@ void SRM_UpdateResource(std::string& name) {
 }
 
 void SRM_QLDemonStartup() {
-    send({.opcode = SRMOpcode::QLDemon, .host = DirAcces_GetMachineName()});
+    Send({.opcode = SRMOpcode::QLDemon, .host = DirAcces_GetMachineName()});
 }
 
 void SRM_StartDebugLog() {
@@ -328,5 +328,5 @@ void SRM_StopDebugLog() {
 }
 
 void SRM_DumpResourceDatabase(std::string_view file) {
-    send({.opcode = SRMOpcode::Debug, .host = DirAcces_GetMachineName(), .pattern = std::string(file)});
+    Send({.opcode = SRMOpcode::Debug, .host = DirAcces_GetMachineName(), .pattern = std::string(file)});
 }

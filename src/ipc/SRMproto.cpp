@@ -19,7 +19,7 @@ struct Parameter {
 constexpr Parameter host{String, "hostname"}, pid{Int, "clientPID"}, trap{Bool, "trapPrematureDeath"},
     pattern{String, "resourcePattern"};
 
-void add(SProtocol* protocol, std::string_view name, bool hasResult,
+void Add(SProtocol* protocol, std::string_view name, bool hasResult,
          std::initializer_list<Parameter> parameters) {
     SProtocolRequest* request = SProtocol_AddRequest(protocol, name, 1, parameters.size(), hasResult);
     std::size_t index = 0;
@@ -35,13 +35,13 @@ bool SRMproto_UseSocketService() {
 
 Owned<SProtocol> SRMproto_CreateProtocol() {
     Owned<SProtocol> protocol = SProtocol_Create(5624, 8192, "Vadazev");
-    add(protocol, "RESERVE", true, {host, pid, trap, pattern});
-    add(protocol, "USE", false, {host, pid, trap, pattern});
-    add(protocol, "RELEASE", false, {host, pid, pattern});
-    add(protocol, "FREE", false, {host, pid, pattern});
-    add(protocol, "QLDEMON", false, {host});
-    add(protocol, "DEBUG", false, {{Bool, "debug"}});
-    add(protocol, "DUMP", false, {{String, "fileName"}});
+    Add(protocol, "RESERVE", true, {host, pid, trap, pattern});
+    Add(protocol, "USE", false, {host, pid, trap, pattern});
+    Add(protocol, "RELEASE", false, {host, pid, pattern});
+    Add(protocol, "FREE", false, {host, pid, pattern});
+    Add(protocol, "QLDEMON", false, {host});
+    Add(protocol, "DEBUG", false, {{Bool, "debug"}});
+    Add(protocol, "DUMP", false, {{String, "fileName"}});
     return protocol;
 }
 

@@ -95,13 +95,13 @@ template <class T> const T* valueOf(const SReqObj* object) {
     return object ? std::get_if<T>(&object->value) : nullptr;
 }
 
-template <class T> bool get(const SReqObj* object, T& value) {
+template <class T> bool Get(const SReqObj* object, T& value) {
     const T* held = valueOf<T>(object);
     value = held ? *held : T{};
     return held;
 }
 
-template <class T> bool set(SReqObj* object, T value) {
+template <class T> bool Set(SReqObj* object, T value) {
     T* held = valueOf<T>(object);
     if (held) *held = value;
     return held;
@@ -119,7 +119,7 @@ SReqObj* elementAt(const SReqObj* array, std::size_t index) {
 
 template <class T> void setElement(SReqObj* array, std::size_t index, T value) {
     Owned<SReqObj>* slot = slotAt(array, index);
-    if (slot && !set(slot->get(), value)) *slot = MakeOwned<SReqObj>(value);
+    if (slot && !Set(slot->get(), value)) *slot = MakeOwned<SReqObj>(value);
 }
 
 template <class T> bool getElementOf(const SReqObj* array, std::size_t index, SReqObj*& element) {
@@ -420,26 +420,26 @@ void SReqObj_Destroy(Owned<SReqObj>& object) {
 // ---- Values ---------------------------------------------------------------------------------------
 
 bool SReqObj_GetBool(const SReqObj* object, bool& value) {
-    return get(object, value);
+    return Get(object, value);
 }
 
 bool SReqObj_GetInt(const SReqObj* object, std::int32_t& value) {
-    return get(object, value);
+    return Get(object, value);
 }
 
 bool SReqObj_GetCard(const SReqObj* object, std::uint32_t& value) {
     std::int32_t number = 0;
-    const bool done = get(object, number) && number >= 0;
+    const bool done = Get(object, number) && number >= 0;
     value = done ? static_cast<std::uint32_t>(number) : 0;
     return done;
 }
 
 bool SReqObj_GetInt64(const SReqObj* object, std::int64_t& value) {
-    return get(object, value);
+    return Get(object, value);
 }
 
 bool SReqObj_GetReal(const SReqObj* object, double& value) {
-    return get(object, value);
+    return Get(object, value);
 }
 
 bool SReqObj_GetString(const SReqObj* object, TextOut text) {
@@ -454,23 +454,23 @@ std::span<const std::byte> SReqObj_GetData(const SReqObj* object) {
 }
 
 void SReqObj_SetBool(SReqObj* object, bool value) {
-    set(object, value);
+    Set(object, value);
 }
 
 void SReqObj_SetInt(SReqObj* object, std::int32_t value) {
-    set(object, value);
+    Set(object, value);
 }
 
 void SReqObj_SetCard(SReqObj* object, std::uint32_t value) {
-    set(object, static_cast<std::int32_t>(value));
+    Set(object, static_cast<std::int32_t>(value));
 }
 
 void SReqObj_SetInt64(SReqObj* object, std::int64_t value) {
-    set(object, value);
+    Set(object, value);
 }
 
 void SReqObj_SetReal(SReqObj* object, double value) {
-    set(object, value);
+    Set(object, value);
 }
 
 void SReqObj_SetString(SReqObj* object, std::string_view text) {
@@ -489,11 +489,11 @@ SReqObjType SReqObj_ElementType(const SReqObj* array, std::size_t index) {
 }
 
 bool SReqObj_GetBoolElement(const SReqObj* array, std::size_t index, bool& value) {
-    return get(elementAt(array, index), value);
+    return Get(elementAt(array, index), value);
 }
 
 bool SReqObj_GetIntElement(const SReqObj* array, std::size_t index, std::int32_t& value) {
-    return get(elementAt(array, index), value);
+    return Get(elementAt(array, index), value);
 }
 
 bool SReqObj_GetCardElement(const SReqObj* array, std::size_t index, std::uint32_t& value) {
@@ -502,17 +502,17 @@ bool SReqObj_GetCardElement(const SReqObj* array, std::size_t index, std::uint32
 
 bool SReqObj_GetBitsetElement(const SReqObj* array, std::size_t index, std::uint32_t& set) {
     std::int32_t value = 0;
-    const bool done = get(elementAt(array, index), value);
+    const bool done = Get(elementAt(array, index), value);
     set = static_cast<std::uint32_t>(value);
     return done;
 }
 
 bool SReqObj_GetInt64Element(const SReqObj* array, std::size_t index, std::int64_t& value) {
-    return get(elementAt(array, index), value);
+    return Get(elementAt(array, index), value);
 }
 
 bool SReqObj_GetRealElement(const SReqObj* array, std::size_t index, double& value) {
-    return get(elementAt(array, index), value);
+    return Get(elementAt(array, index), value);
 }
 
 bool SReqObj_GetStringElement(const SReqObj* array, std::size_t index, TextOut text) {

@@ -112,13 +112,13 @@ void closeDescriptor(int& descriptor) {
     if (descriptor >= 0) close(std::exchange(descriptor, -1));
 }
 
-void end(SocketConnection& connection) {
+void End(SocketConnection& connection) {
     connection.status = SocketStatus::Ended;
     closeDescriptor(connection.descriptor);
 }
 
 // Waits for an event, at most a slice. Descriptor -1 only lets the time pass.
-void wait(int descriptor, short events, std::chrono::milliseconds limit = slice) {
+void Wait(int descriptor, short events, std::chrono::milliseconds limit = slice) {
     pollfd entry{descriptor, events, 0};
     poll(&entry, 1, static_cast<int>(std::min(limit, slice).count()));
     Processe_ServeSignals();
@@ -135,13 +135,13 @@ bool isTemporary(int error) {
 // What a transfer reported, noted in the connection. Answers the bytes transferred.
 std::size_t noteTransfer(SocketConnection& connection, ssize_t result) {
     connection.error = result < 0 ? errno : 0;
-    if (result < 0 && !isTemporary(connection.error)) end(connection);
+    if (result < 0 && !isTemporary(connection.error)) End(connection);
     return result > 0 ? static_cast<std::size_t>(result) : 0;
 }
 
 // One attempt that never waits: into the buffer, then into the ring, which has to be empty when there is a
 // buffer. Answers the bytes in the buffer.
-std::size_t receive(SocketConnection& connection, std::span<std::byte> buffer = {}) {
+std::size_t Receive(SocketConnection& connection, std::span<std::byte> buffer = {}) {
     if (!isOpen(&connection) || (buffer.empty() && connection.in.space() == 0)) return 0;
     const Parts free = connection.in.free();
     std::array<iovec, 3> parts{iovec{buffer.data(), buffer.size()}, free[0], free[1]};
@@ -152,7 +152,7 @@ std::size_t receive(SocketConnection& connection, std::span<std::byte> buffer = 
     const std::size_t count = noteTransfer(connection, result);
     if (result == 0) {
         connection.error = ECONNRESET;
-        end(connection);
+        End(connection);
     }
     const std::size_t direct = std::min(count, buffer.size());
     connection.in.added(count - direct);
@@ -160,7 +160,7 @@ std::size_t receive(SocketConnection& connection, std::span<std::byte> buffer = 
 }
 
 // One attempt that never waits: what the ring holds, then the bytes. Answers how many of these have gone.
-std::size_t send(SocketConnection& connection, std::span<const std::byte> bytes = {}) {
+std::size_t Send(SocketConnection& connection, std::span<const std::byte> bytes = {}) {
     const std::size_t buffered = connection.out.fill();
     if (!isOpen(&connection) || buffered + bytes.size() == 0) return 0;
     const Parts filled = connection.out.filled();
@@ -176,23 +176,23 @@ std::size_t send(SocketConnection& connection, std::span<const std::byte> bytes 
     return count - std::min(count, buffered);
 }
 
-void flush(SocketConnection& connection, std::chrono::nanoseconds limit) {
+void Flush(SocketConnection& connection, std::chrono::nanoseconds limit) {
     auto lastProgress = std::chrono::steady_clock::now();
     while (connection.out.fill() > 0 && isOpen(&connection)) {
         const std::size_t before = connection.out.fill();
-        send(connection);
+        Send(connection);
         const auto now = std::chrono::steady_clock::now();
         if (connection.out.fill() < before)
             lastProgress = now;
         else if (now - lastProgress >= limit)
             return;
         else
-            wait(connection.descriptor, POLLOUT);
+            Wait(connection.descriptor, POLLOUT);
     }
 }
 
 // Exactly as many bytes, waiting for them.
-bool read(SocketConnection& connection, std::span<std::byte> buffer) {
+bool Read(SocketConnection& connection, std::span<std::byte> buffer) {
     while (true) {
         const std::size_t count = std::min(connection.in.fill(), buffer.size());
         if (count < buffer.size() && !isOpen(&connection)) {
@@ -203,9 +203,9 @@ bool read(SocketConnection& connection, std::span<std::byte> buffer) {
         connection.in.drop(count);
         buffer = buffer.subspan(count);
         if (buffer.empty()) return true;
-        buffer = buffer.subspan(receive(connection, buffer));
+        buffer = buffer.subspan(Receive(connection, buffer));
         if (buffer.empty()) return true;
-        if (connection.in.fill() == 0 && isTemporary(connection.error)) wait(connection.descriptor, POLLIN);
+        if (connection.in.fill() == 0 && isTemporary(connection.error)) Wait(connection.descriptor, POLLIN);
     }
 }
 
@@ -215,7 +215,7 @@ bool readBlock(SocketConnection& connection, std::size_t size, std::string& bloc
     while (block.size() < size) {
         const std::size_t portion = std::min(size - block.size(), portionSize);
         block.resize(block.size() + portion);
-        if (!read(connection, BytesOut(&block[block.size() - portion], portion))) return false;
+        if (!Read(connection, BytesOut(&block[block.size() - portion], portion))) return false;
     }
     return true;
 }
@@ -251,7 +251,7 @@ Owned<SocketConnection> makeConnection(int descriptor, const sockaddr_in& peer, 
     return connection;
 }
 
-bool resolve(std::string_view host, std::uint16_t port, sockaddr_in& address) {
+bool Resolve(std::string_view host, std::uint16_t port, sockaddr_in& address) {
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
@@ -341,7 +341,7 @@ bool Socket_WaitForRequests(SocketService& service, std::int32_t milliseconds) {
             --ready;
             if (members[i]) {
                 members[i]->descriptor = -1; // closed by somebody else
-                end(*members[i]);
+                End(*members[i]);
             } else {
                 service.descriptor = -1;
                 service.status = SocketStatus::Ended;
@@ -369,8 +369,8 @@ void Socket_FillReadFdSet(const SocketService& service, FDS& set, int& highest) 
 // Connections.
 
 void Free(SocketConnection* connection) noexcept {
-    flush(*connection, patience);
-    end(*connection);
+    Flush(*connection, patience);
+    End(*connection);
     std::erase(*connections, connection);
     FreeRecord(connection);
 }
@@ -398,7 +398,7 @@ Owned<SocketConnection> Socket_AcceptConn(SocketService& service) {
 
 Owned<SocketConnection> Socket_Connect(std::string_view host, std::uint16_t port, std::size_t ringSize) {
     sockaddr_in address{};
-    if (connections->size() >= maxConnections || !resolve(host, port, address)) return nullptr;
+    if (connections->size() >= maxConnections || !Resolve(host, port, address)) return nullptr;
     int descriptor = openSocket();
     if (descriptor < 0) return nullptr;
     if (connectTo(descriptor, address)) return makeConnection(descriptor, address, ringSize);
@@ -411,7 +411,7 @@ void Socket_CloseConn(Owned<SocketConnection>& connection) {
 }
 
 void Socket_CloseConnWithoutFlush(Owned<SocketConnection>& connection) {
-    if (connection) end(*connection);
+    if (connection) End(*connection);
     connection = nullptr;
 }
 
@@ -529,7 +529,7 @@ bool Socket_SetOutBufferSize(SocketConnection& connection, std::size_t ringSize,
 // Receiving.
 
 std::size_t Socket_Available(SocketConnection& connection) {
-    receive(connection);
+    Receive(connection);
     return connection.in.fill();
 }
 
@@ -546,12 +546,12 @@ bool Socket_WaitAvailable(SocketConnection& connection, std::size_t count, std::
             return arrived;
         }
         // A full ring, or a connection that has ended, gets nothing more: only the time passes.
-        wait(connection.in.space() > 0 ? connection.descriptor : -1, POLLIN, left);
+        Wait(connection.in.space() > 0 ? connection.descriptor : -1, POLLIN, left);
     }
 }
 
 void Socket_ReadData(SocketConnection& connection, BytesOut buffer, bool& done) {
-    if (!buffer.empty()) done = read(connection, buffer);
+    if (!buffer.empty()) done = Read(connection, buffer);
 }
 
 std::uint8_t Socket_ReadBoolean(SocketConnection& connection, bool& done) {
@@ -606,7 +606,7 @@ bool Socket_ReadTerminatedLine(SocketConnection& connection, char terminator, Te
     std::size_t length = 0;
     while (length < available && connection.in.at(length) != terminator) ++length;
     const bool whole = length < available;
-    if (!whole && connection.in.space() == 0) end(connection); // its terminator can never arrive
+    if (!whole && connection.in.space() == 0) End(connection); // its terminator can never arrive
     if (available == 0 || (!whole && isOpen(&connection))) {
         line.set("");
         return false;
@@ -630,7 +630,7 @@ bool Socket_ObjectAvailable(SocketConnection& connection, std::size_t& length) {
     connection.in.copy(BytesOut(bytes));
     const auto announced = LoadNumber<std::int32_t>(bytes.data(), ByteOrder::BigEndian);
     if (announced < 0 || lengthSize + static_cast<std::size_t>(announced) > connection.in.capacity()) {
-        end(connection);
+        End(connection);
         return false;
     }
     length = static_cast<std::size_t>(announced);
@@ -640,7 +640,7 @@ bool Socket_ObjectAvailable(SocketConnection& connection, std::size_t& length) {
 bool Socket_ReadObject(SocketConnection& connection, std::string& object) {
     bool done = false;
     const std::int32_t announced = Socket_ReadInteger(connection, done);
-    if (announced < 0) end(connection);
+    if (announced < 0) End(connection);
     return done && announced >= 0 && readBlock(connection, static_cast<std::size_t>(announced), object);
 }
 
@@ -650,8 +650,8 @@ void Socket_WriteData(SocketConnection& connection, BytesIn bytes) {
     std::span<const std::byte> rest = bytes;
     while (rest.size() > connection.out.space() && isOpen(&connection)) {
         const std::size_t before = rest.size() + connection.out.fill();
-        rest = rest.subspan(send(connection, rest));
-        if (rest.size() + connection.out.fill() == before) wait(connection.descriptor, POLLOUT);
+        rest = rest.subspan(Send(connection, rest));
+        if (rest.size() + connection.out.fill() == before) Wait(connection.descriptor, POLLOUT);
     }
     if (isOpen(&connection)) connection.out.put(rest);
 }
@@ -706,19 +706,19 @@ void Socket_WriteObject(SocketConnection& connection, BytesIn object) {
 }
 
 void Socket_FlushConn(SocketConnection* connection) {
-    if (connection) flush(*connection, std::chrono::years(100));
+    if (connection) Flush(*connection, std::chrono::years(100));
 }
 
 bool Socket_TryFlush(SocketConnection* connection) {
     if (!connection) return true;
     connection->pending = connection->out.fill();
-    send(*connection);
+    Send(*connection);
     return connection->out.fill() == 0;
 }
 
 void Socket_DoTransmit() {
     for (SocketConnection* connection : *connections) {
-        if (connection->pending > 0) send(*connection);
-        receive(*connection);
+        if (connection->pending > 0) Send(*connection);
+        Receive(*connection);
     }
 }

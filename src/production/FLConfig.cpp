@@ -17,14 +17,14 @@ constexpr std::string_view server = "TarvBoxServer"; // never writes the file
 constexpr std::string_view movedArchives = "/opt/ruvenko/archives";
 constexpr std::int64_t notParsed = -1; // also: there is no file
 
-FLConfigFile defaults() {
+FLConfigFile Defaults() {
     FLConfigFile file;
     FLConfig_InitSettings(file.settings);
     return file;
 }
 
 struct State {
-    FLConfigFile file = defaults();
+    FLConfigFile file = Defaults();
     std::int64_t time = notParsed; // of the file's last change before it was parsed
     std::string error;             // of the last load
 };
@@ -43,7 +43,7 @@ bool isDirectory(std::string_view path) {
 }
 
 // What stands in front of an error counts. FALSE while another record is being parsed.
-bool parse(FileIO opened, FLConfigFile& file, std::string& error) {
+bool Parse(FileIO opened, FLConfigFile& file, std::string& error) {
     SDataIO_StartParse(opened);
     SDataIO_ParseFields([&](SIdPoolId field) { FLConfig_ReadSettings(file, field); });
     SDataIO_FinishParseEnhanced(true, true, error);
@@ -67,16 +67,16 @@ bool moveArchives(FLConfigSettings& settings) {
     return true;
 }
 
-void load() {
+void Load() {
     const std::string path = configPath();
     const std::int64_t time = DirAcces_LastModified(path);
     if (time >= 0 && time == state->time) return;
 
     const ErrorLevel level;
-    FLConfigFile file = defaults();
+    FLConfigFile file = Defaults();
     std::string error;
     if (const FileIO opened = FileIO_Open(path, FileAccessMode::Read)) {
-        if (!parse(opened, file, error)) return;
+        if (!Parse(opened, file, error)) return;
         if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
     } else if (FileIO_ioError != ioNotFound) {
         Messages_GetMsg("FileIO", FileIO_ioError, error);
@@ -108,7 +108,7 @@ void FLConfig_InitSettings(FLConfigSettings& settings) {
 }
 
 void FLConfig_LoadSettings(FLConfigSettings& settings) {
-    load();
+    Load();
     settings = state->file.settings;
 }
 
@@ -135,12 +135,12 @@ bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
 }
 
 FLImportMode FLConfig_ImportMode() {
-    if (state->time == notParsed) load();
+    if (state->time == notParsed) Load();
     return state->file.settings.importMode;
 }
 
 bool FLConfig_UseProjectNumber() {
-    if (state->time == notParsed) load();
+    if (state->time == notParsed) Load();
     return state->file.settings.misExport.mode == FLMISExportMode::GodX;
 }
 
@@ -151,7 +151,7 @@ bool FLConfig_GetDistLocation(std::string& directory) {
 }
 
 bool FLConfig_GetBeamShift(std::size_t beams, std::span<double> shifts) {
-    load();
+    Load();
     std::fill(shifts.begin(), shifts.end(), 0.0);
     if (beams < 1 || beams > FLConfig_maxBeams || shifts.size() < beams) return false;
     const auto& stored = state->file.beamShifts[beams - 1].shifts;
@@ -169,7 +169,7 @@ bool FLConfig_GetBeamShiftStr(std::size_t beams, TextOut text) {
 
 bool FLConfig_SetBeamShift(std::size_t beams, std::span<const double> shifts, double focusOffset) {
     if (beams < 1 || beams > FLConfig_maxBeams) return false;
-    load();
+    Load();
     FLBeamShift shift;
     std::copy_n(shifts.begin(), std::min(beams, shifts.size()), shift.shifts.begin());
     shift.focusOffset = focusOffset;
@@ -181,6 +181,6 @@ bool FLConfig_SetBeamShift(std::size_t beams, std::span<const double> shifts, do
 }
 
 void FLConfig_GetOrderTableDef(FLOrderTableDef& table) {
-    load();
+    Load();
     table = state->file.orderTable;
 }

@@ -101,7 +101,7 @@ private:
 
 // ---- The keys, in the order of the file ------------------------------------------------------------
 
-template <class File> void keys(File& io, FLConfigFile& file) {
+template <class File> void Keys(File& io, FLConfigFile& file) {
     FLConfigSettings& s = file.settings;
     io("VERSION", file.version, "Version of this configuration file (for internal use only):");
     io("ANILOX", s.anilox, "Enable anilox engraving in machine control frontend:");
@@ -324,7 +324,7 @@ template <class File> void keys(File& io, FLConfigFile& file) {
 } // namespace
 
 void FLConfig_ReadSettings(FLConfigFile& file, SIdPoolId field) {
-    Reader::readField(field, [&](Reader& reader) { keys(reader, file); });
+    Reader::readField(field, [&](Reader& reader) { Keys(reader, file); });
 }
 
 void FLConfig_WriteSettings(FLConfigFile& file) {
@@ -332,5 +332,5 @@ void FLConfig_WriteSettings(FLConfigFile& file) {
     SDataIO_WriteComment("'true' enables a feature, 'false' disables it.");
     SDataIO_WriteComment("If you make changes to this file, restart the Reziz software.");
     Writer writer;
-    keys(writer, file);
+    Keys(writer, file);
 }

@@ -14,7 +14,7 @@ constexpr std::string_view sortableMark = "(sortable)";
 constexpr std::string_view softwareNames[] = {"unknown", "Quelor vormd", "Quelor Fotravo"};
 constexpr std::string_view mirroringNames[] = {"Standard", "Taverlind-Verpackung"};
 
-std::string upper(std::string_view text) {
+std::string Upper(std::string_view text) {
     std::string result(text);
     StringOp_UpShift(result);
     return result;
@@ -26,7 +26,7 @@ void FLConfig_ParsePrintingMethodStr(std::string_view text, FLPrintingMethodSet&
     FLPrintingMethodSet found;
     text = UpToNul(text);
     while (!text.empty()) {
-        const std::string word = upper(StringOp_Stripped(StringOp_NextWord(text)));
+        const std::string word = Upper(StringOp_Stripped(StringOp_NextWord(text)));
         if (word == "REZIZ") found.add(FLPrintingMethod::Reziz);
         if (word == "GRAVURE") found.add(FLPrintingMethod::Gravure);
         if (word == "EMBOSSING") found.add(FLPrintingMethod::Embossing);
@@ -55,7 +55,7 @@ void FLConfig_GeneratePrintingMethodStr(FLPrintingMethodSet methods, TextOut tex
 bool FLConfig_StringToTableDef(std::string_view text, FLOrderTableDef& table) {
     FLOrderTableDef result;
     for (text = StringOp_Stripped(UpToNul(text)); !text.empty(); text = StringOp_Stripped(text)) {
-        std::string word = upper(StringOp_NextWord(text));
+        std::string word = Upper(StringOp_NextWord(text));
         const std::size_t mark = word.find("(SORTABLE)");
         if (mark != npos) word.erase(mark);
         const auto* name = std::find(std::begin(columnNames) + 1, std::end(columnNames), word);
@@ -107,7 +107,7 @@ void FLConfig_BeamShiftToString(const FLBeamShift& shift, std::size_t beams, Tex
 }
 
 void FLConfig_StringToPrintingSideMirroring(std::string_view text, FLPrintingSideMirroring& mirroring) {
-    const std::string name = upper(UpToNul(text));
+    const std::string name = Upper(UpToNul(text));
     mirroring = name == "TAVERLIND-VERPACKUNG" || name == "TAVERLINDVERPACKUNG"
                     ? FLPrintingSideMirroring::TaverlindVerpackung
                     : FLPrintingSideMirroring::Standard;
@@ -118,7 +118,7 @@ void FLConfig_PrintingSideMirroringToString(FLPrintingSideMirroring mirroring, T
 }
 
 bool FLConfig_StringToFotravoSoftware(std::string_view text, FLLaserControlSoftware& software) {
-    const std::string name = upper(UpToNul(text));
+    const std::string name = Upper(UpToNul(text));
     if (name == "QUELOR VORMD") {
         software = FLLaserControlSoftware::Vormd;
     } else if (name == "QUELOR FOTRAVO") {

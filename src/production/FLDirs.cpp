@@ -28,7 +28,7 @@ std::string lastComponent(std::string_view path) {
     return name;
 }
 
-std::string renamed(const std::string& path, std::string_view schemeName) {
+std::string Renamed(const std::string& path, std::string_view schemeName) {
     std::string directory, name, result;
     DirAcces_ExcludePath(path, directory, name);
     RenameScheme* scheme = FLDirs_GetNameScheme(schemeName);
@@ -52,7 +52,7 @@ std::string FLDirs_GravDataFileName(std::string_view layout, std::string_view su
                                     bool forDos, std::string_view scheme) {
     const std::string stem = withoutSuffix(layout);
     std::string name = stem + "_" + std::to_string(number);
-    if (!scheme.empty()) name = renamed(name, scheme);
+    if (!scheme.empty()) name = Renamed(name, scheme);
     if (forDos && name.size() > longestDosName) name = dosName(stem, number);
     SFilMisc_RequireExtension(name, suffix);
     return name;

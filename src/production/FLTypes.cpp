@@ -22,7 +22,7 @@ constexpr std::string_view infoSeparator = ":  ";
 constexpr std::string_view engineSuffix = ".fedf";
 constexpr std::string_view defaultEngine = "laser1.fedf";
 
-bool near(double a, double b) {
+bool Near(double a, double b) {
     return std::abs(a - b) < 1e-6;
 }
 
@@ -30,7 +30,7 @@ std::int64_t floorDivide(std::int64_t a, std::int64_t b) { // b is positive
     return a / b - (a % b < 0);
 }
 
-std::string upper(std::string_view text) {
+std::string Upper(std::string_view text) {
     std::string result(UpToNul(text));
     StringOp_UpShift(result);
     return result;
@@ -50,7 +50,7 @@ template <class Record> void freeList(Record* list) noexcept {
     }
 }
 
-template <class Record> std::size_t count(const Record* list) {
+template <class Record> std::size_t Count(const Record* list) {
     std::size_t result = 0;
     for (; list; list = list->next) ++result;
     return result;
@@ -123,7 +123,7 @@ void FLTypes_InitLayerParams(FLLayerParams& params) {
 bool FLTypes_EqualLayerParams(const FLLayerParams& a, const FLLayerParams& b) {
     if (a.layerCount != b.layerCount || a.firstLayer != b.firstLayer || a.lastLayer != b.lastLayer ||
         a.interruptAfter != b.interruptAfter || a.extraPassInterval != b.extraPassInterval ||
-        !near(a.focusAdjust, b.focusAdjust) || a.alternateDirection != b.alternateDirection ||
+        !Near(a.focusAdjust, b.focusAdjust) || a.alternateDirection != b.alternateDirection ||
         a.cleanExhauster != b.cleanExhauster || a.reverseLayers != b.reverseLayers ||
         a.returnFocusOnInterrupt != b.returnFocusOnInterrupt)
         return false;
@@ -170,7 +170,7 @@ FLPrintingMethod FLTypes_FirstPrintingMethod(FLPrintingMethodSet methods) {
 }
 
 FLImportMode FLTypes_StringToImportMode(std::string_view text) {
-    const std::string mode = upper(text);
+    const std::string mode = Upper(text);
     if (mode == "TAVERLIND" || mode == "TOPS") return FLImportMode::Taverlind;
     return mode == "TAVERLIND-2" ? FLImportMode::Taverlind2 : FLImportMode::None;
 }
@@ -180,7 +180,7 @@ void FLTypes_ImportModeToString(FLImportMode mode, TextOut text) {
 }
 
 bool FLTypes_StringToImportSource(std::string_view text, FLImportSource& source) {
-    const std::string name = upper(text);
+    const std::string name = Upper(text);
     source = name == "IFS" ? FLImportSource::IFS : name == "SAP" ? FLImportSource::SAP : FLImportSource::None;
     return source != FLImportSource::None;
 }
@@ -190,7 +190,7 @@ void FLTypes_ImportSourceToString(FLImportSource source, TextOut text) {
 }
 
 FLProofExportMode FLTypes_StringToProofExportMode(std::string_view text) {
-    return upper(text) == "GMG" ? FLProofExportMode::GMG : FLProofExportMode::None;
+    return Upper(text) == "GMG" ? FLProofExportMode::GMG : FLProofExportMode::None;
 }
 
 void FLTypes_ProofExportModeToString(FLProofExportMode mode, TextOut text) {
@@ -198,7 +198,7 @@ void FLTypes_ProofExportModeToString(FLProofExportMode mode, TextOut text) {
 }
 
 FLMISExportMode FLTypes_StringToMISExportMode(std::string_view text) {
-    return upper(text) == "GODX" ? FLMISExportMode::GodX : FLMISExportMode::None;
+    return Upper(text) == "GODX" ? FLMISExportMode::GodX : FLMISExportMode::None;
 }
 
 void FLTypes_MISExportModeToString(FLMISExportMode mode, TextOut text) {
@@ -218,7 +218,7 @@ void FLTypes_NDispose(FLNamelist& entry) {
 }
 
 std::size_t FLTypes_CountEntries(const FLNameEntry* list) {
-    return count(list);
+    return Count(list);
 }
 
 void FLTypes_DestroyNamelist(FLNamelist& list) {
@@ -261,7 +261,7 @@ FLItemlist FLTypes_CopyItemlist(const FLItem* list) {
 }
 
 std::size_t FLTypes_CountItems(const FLItem* list) {
-    return count(list);
+    return Count(list);
 }
 
 void FLTypes_DestroyItemlist(FLItemlist& list) {
@@ -374,7 +374,7 @@ bool FLTypes_EqualOrderParams(const FLOrderParams& a, const FLOrderParams& b) {
     return a.orderName == b.orderName && a.orderNumber == b.orderNumber && a.orderInfo == b.orderInfo &&
            a.customer == b.customer && a.dessin == b.dessin && a.operatorName == b.operatorName &&
            a.remarks == b.remarks && a.oneupVersion == b.oneupVersion &&
-           a.printingMethod == b.printingMethod && near(a.linesMechanical, b.linesMechanical);
+           a.printingMethod == b.printingMethod && Near(a.linesMechanical, b.linesMechanical);
 }
 
 void FLTypes_InitPrnLayoutParams(FLPrnLayoutParams& params) {
@@ -383,8 +383,8 @@ void FLTypes_InitPrnLayoutParams(FLPrnLayoutParams& params) {
 }
 
 bool FLTypes_EqualPrnLayoutParams(const FLPrnLayoutParams& a, const FLPrnLayoutParams& b) {
-    return near(a.gravureWidth, b.gravureWidth) && near(a.gravureHeight, b.gravureHeight) &&
-           near(a.gravureLinesX, b.gravureLinesX) && near(a.gravureLinesY, b.gravureLinesY) &&
+    return Near(a.gravureWidth, b.gravureWidth) && Near(a.gravureHeight, b.gravureHeight) &&
+           Near(a.gravureLinesX, b.gravureLinesX) && Near(a.gravureLinesY, b.gravureLinesY) &&
            a.gravureColors == b.gravureColors &&
            SColSepa_Equal(a.separations, b.separations, a.gravureColors) && a.texts[0] == b.texts[0] &&
            a.texts[1] == b.texts[1];
@@ -395,7 +395,7 @@ void FLTypes_InitCylLayoutParams(FLCylLayoutParams& params) {
 }
 
 bool FLTypes_EqualCylLayoutParams(const FLCylLayoutParams& a, const FLCylLayoutParams& b) {
-    return std::equal(std::begin(a.values), std::end(a.values), b.values, near);
+    return std::equal(std::begin(a.values), std::end(a.values), b.values, Near);
 }
 
 void FLTypes_InitRipParams(FLRipParams& params, std::uint8_t kind) {

@@ -26,17 +26,17 @@ int openChannel(const std::string& path) {
     return ::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
 }
 
-bool seek(int file, unsigned address) {
+bool Seek(int file, unsigned address) {
     const off_t position = address; // above 0x80000000 for most of the board's memory
     return ::lseek(file, position, SEEK_SET) == position;
 }
 
-bool tracing() {
+bool Tracing() {
     static const bool on = std::getenv("LOGDMA") != nullptr;
     return on;
 }
 
-void dump(const void* data, unsigned size) {
+void Dump(const void* data, unsigned size) {
     const auto* bytes = static_cast<const std::uint8_t*>(data);
     for (unsigned start = 0; start < std::min(size, 32u); start += 16) {
         char line[16 * 3 + 1] = "";
@@ -94,22 +94,22 @@ void PciEDevice::readDma(unsigned address, std::vector<std::uint8_t>& data, cons
 void PciEDevice::xferDma(unsigned address, void* data, unsigned size, Direction direction,
                          const char* label) {
     const bool writing = direction == Direction::write;
-    if (tracing()) {
+    if (Tracing()) {
         logging_wrn(source, "%s DMA xfer, addr: 0x%08x, size: %i bytes --> %s", writing ? ">>>" : "<<<",
                     address, size, label);
-        if (writing) dump(data, size);
+        if (writing) Dump(data, size);
     }
     if (writing) {
-        if (!seek(out_, address))
+        if (!Seek(out_, address))
             throw std::runtime_error(throw_info("Seeking<Out> failed.", __FILE__, __LINE__));
         if (::write(out_, data, size) != static_cast<ssize_t>(size))
             throw std::runtime_error(throw_info("Writing failed.", __FILE__, __LINE__));
     } else {
-        if (!seek(in_, address))
+        if (!Seek(in_, address))
             throw std::runtime_error(throw_info("Seeking<In> failed.", __FILE__, __LINE__));
         if (::read(in_, data, size) != static_cast<ssize_t>(size))
             throw std::runtime_error(throw_info("Reading failed.", __FILE__, __LINE__));
-        if (tracing()) dump(data, size);
+        if (Tracing()) Dump(data, size);
     }
 }
 

@@ -10,13 +10,13 @@ namespace {
 constexpr std::size_t largestBuffer = 32000;
 
 // Pipes have none.
-double position(FileIO file) {
+double Position(FileIO file) {
     const ErrorLevel level;
     const double found = FileIO_GetPos(file);
     return FileIO_ioError == ioNone ? found : 0;
 }
 
-void start(FileBuf& buffer, FileIO file, std::size_t elementSize) {
+void Start(FileBuf& buffer, FileIO file, std::size_t elementSize) {
     const std::size_t size = buffer.bytes.size();
     buffer.file = file;
     buffer.elementSize = std::clamp<std::size_t>(elementSize, 1, size);
@@ -24,7 +24,7 @@ void start(FileBuf& buffer, FileIO file, std::size_t elementSize) {
 }
 
 // FALSE at the end of the file, or when it can't be read.
-bool refill(FileBuf& buffer) {
+bool Refill(FileBuf& buffer) {
     buffer.start += static_cast<double>(buffer.index);
     buffer.index = 0;
     FileIO_Read(buffer.file, buffer.bytes.data(),
@@ -65,14 +65,14 @@ void FileBuf_DisposeBuffer(Owned<FileBuf>& buffer) {
 }
 
 void FileBuf_StartRead(FileBuf& buffer, FileIO file, std::size_t elementSize) {
-    start(buffer, file, elementSize);
+    Start(buffer, file, elementSize);
     buffer.index = buffer.filled;
-    buffer.start = position(file) - static_cast<double>(buffer.index);
+    buffer.start = Position(file) - static_cast<double>(buffer.index);
 }
 
 char FileBuf_ReadCh(FileBuf& buffer) {
     if (buffer.index == buffer.filled) {
-        if (!refill(buffer)) return '\n';
+        if (!Refill(buffer)) return '\n';
         char* const end = buffer.bytes.data() + buffer.filled;
         for (char* tab = buffer.bytes.data(); (tab = findTab(tab, end)); *tab = ' ') {
         }
@@ -83,7 +83,7 @@ char FileBuf_ReadCh(FileBuf& buffer) {
 
 void FileBuf_Read(FileBuf& buffer, void* element) {
     FileIO_ioError = ioNone;
-    if (buffer.index == buffer.filled && !refill(buffer)) return;
+    if (buffer.index == buffer.filled && !Refill(buffer)) return;
     const std::size_t size = std::min(buffer.elementSize, buffer.filled - buffer.index);
     std::memcpy(element, buffer.bytes.data() + buffer.index, size);
     buffer.index += size;
@@ -92,9 +92,9 @@ void FileBuf_Read(FileBuf& buffer, void* element) {
 void FileBuf_EndRead(FileBuf&) {}
 
 void FileBuf_StartWrite(FileBuf& buffer, FileIO file, std::size_t elementSize) {
-    start(buffer, file, elementSize);
+    Start(buffer, file, elementSize);
     buffer.index = 0;
-    buffer.start = position(file);
+    buffer.start = Position(file);
 }
 
 void FileBuf_WriteCh(FileBuf& buffer, char c) {

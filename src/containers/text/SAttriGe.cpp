@@ -37,7 +37,7 @@ std::string_view textAt(const std::byte* value, std::size_t size) {
     return UpToNul({reinterpret_cast<const char*>(value), size});
 }
 
-template <class T> T load(const std::byte* value) {
+template <class T> T Load(const std::byte* value) {
     T number;
     std::memcpy(&number, value, sizeof number);
     return number;
@@ -54,13 +54,13 @@ public:
             SyntaxGe_WriteString(file_, value[0] != std::byte{0} ? "ON" : "OFF");
             break;
         case SAttriKind::Integer:
-            SyntaxGe_WriteInt(file_, load<std::int32_t>(value), 0);
+            SyntaxGe_WriteInt(file_, Load<std::int32_t>(value), 0);
             break;
         case SAttriKind::Cardinal:
-            SyntaxGe_WriteInt64(file_, load<std::uint32_t>(value), 5);
+            SyntaxGe_WriteInt64(file_, Load<std::uint32_t>(value), 5);
             break;
         case SAttriKind::Real:
-            writeReal(load<double>(value));
+            writeReal(Load<double>(value));
             break;
         case SAttriKind::String:
         case SAttriKind::LString:
@@ -68,7 +68,7 @@ public:
             SyntaxGe_WriteStringConst(file_, textAt(value, type.size));
             break;
         case SAttriKind::Enum:
-            writeEnum(type, load<std::uint8_t>(value));
+            writeEnum(type, Load<std::uint8_t>(value));
             break;
         case SAttriKind::List:
             writeList(type, value, column, level + 1);
@@ -124,7 +124,7 @@ private:
             if (!attribute) problem = " not found in attribute list";
         }
         if (isCount && (attribute->field || attribute->own.size() >= 4)) {
-            const auto count = load<std::int32_t>(static_cast<const std::byte*>(attribute->value()));
+            const auto count = Load<std::int32_t>(static_cast<const std::byte*>(attribute->value()));
             return std::clamp(static_cast<std::size_t>(std::max(count, 0)), type.from, type.to);
         }
         OutIn_WriteStringLn(FileIO_stderr, SIdPool_GetId(type.countName) + problem);

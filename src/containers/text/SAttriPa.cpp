@@ -37,7 +37,7 @@ struct Words {
 
 constinit Lasting<Words> words;
 
-bool fail(Error code) {
+bool Fail(Error code) {
     SAttriPa_sapError = code;
     SEchoBuf_Error("SAttriPa", static_cast<std::uint32_t>(code));
     return false;
@@ -52,8 +52,8 @@ bool atName() {
     return Scanner_currSym == Ident || Scanner_currSym == KeyWord;
 }
 
-bool expect(ScannerSymbol symbol, Error code) {
-    if (Scanner_currSym != symbol) return fail(code);
+bool Expect(ScannerSymbol symbol, Error code) {
+    if (Scanner_currSym != symbol) return Fail(code);
     Scanner_GetSym();
     return true;
 }
@@ -80,17 +80,17 @@ bool parseEnum(SAttriType& type) {
     type = {Kind::Enum};
     do {
         Scanner_GetSym();
-        if (!atName()) return fail(Error::EnumName);
+        if (!atName()) return Fail(Error::EnumName);
         type.names.push_back(Scanner_currIdent);
         Scanner_GetSym();
     } while (Scanner_currSym == Comma);
-    return expect(RightParen, Error::RightParen);
+    return Expect(RightParen, Error::RightParen);
 }
 
 bool parseCount(std::size_t& count) {
     if (Scanner_currSym != Number || Scanner_currNumber != std::floor(Scanner_currNumber))
-        return fail(Error::Cardinal);
-    if (Scanner_currNumber > static_cast<double>(largestType)) return fail(Error::Range);
+        return Fail(Error::Cardinal);
+    if (Scanner_currNumber > static_cast<double>(largestType)) return Fail(Error::Range);
     count = static_cast<std::size_t>(Scanner_currNumber);
     Scanner_GetSym();
     return true;
@@ -102,15 +102,15 @@ bool parseRange(SAttriType& type) {
     if (Scanner_currSym == Range) {
         Scanner_GetSym();
         if (!parseCount(type.to)) return false;
-        if (type.to < type.from) return fail(Error::Range);
+        if (type.to < type.from) return Fail(Error::Range);
         if (Scanner_currSym == Bar) {
             Scanner_GetSym();
-            if (!atName()) return fail(Error::Identifier);
+            if (!atName()) return Fail(Error::Identifier);
             type.countName = Scanner_currIdent;
             Scanner_GetSym();
         }
     }
-    return expect(Colon, Error::Colon);
+    return Expect(Colon, Error::Colon);
 }
 
 // In a range every element is followed by its alignment, so the size is a multiple of it.
@@ -122,7 +122,7 @@ bool layOut(SAttriType& list, bool ranged) {
         size = roundUp(size, element.alignment) + element.size;
     }
     if (ranged) size = roundUp(size, list.alignment);
-    if (size > 0 && list.to > largestType / size) return fail(Error::Range);
+    if (size > 0 && list.to > largestType / size) return Fail(Error::Range);
     list.size = ranged ? list.to * size : size;
     return true;
 }
@@ -141,14 +141,14 @@ bool parseList(SAttriType& type, std::size_t depth) {
         }
         type.from = type.to = type.elements.size();
     }
-    return expect(RightBracket, Error::RightBracket) && layOut(type, ranged);
+    return Expect(RightBracket, Error::RightBracket) && layOut(type, ranged);
 }
 
 bool parseType(SAttriType& type, std::size_t depth) {
     if (Scanner_currSym == LeftParen) return parseEnum(type);
     if (Scanner_currSym == LeftBracket && depth < deepestNesting) return parseList(type, depth);
     const auto found = std::find(std::begin(words->types), std::end(words->types), Scanner_currIdent);
-    if (!atName() || found == std::end(words->types)) return fail(Error::Type);
+    if (!atName() || found == std::end(words->types)) return Fail(Error::Type);
     type = simpleType(static_cast<Kind>(found - std::begin(words->types)));
     Scanner_GetSym();
     return true;
@@ -156,16 +156,16 @@ bool parseType(SAttriType& type, std::size_t depth) {
 
 bool parseDeclaration(SAttriScheme& scheme) {
     SAttriDecl declaration{Scanner_currIdent, {}};
-    if (SAttriPa_LookupAttrDecl(scheme, declaration.name)) return fail(Error::Twice);
+    if (SAttriPa_LookupAttrDecl(scheme, declaration.name)) return Fail(Error::Twice);
     Scanner_GetSym();
-    if (!expect(Colon, Error::Colon) || !parseType(declaration.type, 0)) return false;
+    if (!Expect(Colon, Error::Colon) || !parseType(declaration.type, 0)) return false;
     scheme.push_back(std::move(declaration));
     return true;
 }
 
 // ---- Values ----------------------------------------------------------------------------------------
 
-template <class Value> bool store(void* place, Value value) {
+template <class Value> bool Store(void* place, Value value) {
     std::memcpy(place, &value, sizeof value);
     Scanner_GetSym();
     return true;
@@ -175,8 +175,8 @@ bool parseBoolean(void* place) {
     const auto isOneOf = [](const SIdPoolId(&list)[2]) {
         return atName() && std::find(std::begin(list), std::end(list), Scanner_currIdent) != std::end(list);
     };
-    if (!isOneOf(words->yes) && !isOneOf(words->no)) return fail(Error::Boolean);
-    return store(place, isOneOf(words->yes));
+    if (!isOneOf(words->yes) && !isOneOf(words->no)) return Fail(Error::Boolean);
+    return Store(place, isOneOf(words->yes));
 }
 
 // TRUE when the current symbol is a number; the sign in front of it is skipped.
@@ -193,53 +193,53 @@ bool isWhole(double value) {
 
 bool parseInteger(void* place) {
     double value;
-    if (!parseSigned(value)) return fail(Error::Integer);
-    if (!(std::fabs(value) <= 2147483647.0)) return fail(Error::Range);
-    if (!isWhole(value)) return fail(Error::Integer);
-    return store(place, static_cast<std::int32_t>(std::floor(value)));
+    if (!parseSigned(value)) return Fail(Error::Integer);
+    if (!(std::fabs(value) <= 2147483647.0)) return Fail(Error::Range);
+    if (!isWhole(value)) return Fail(Error::Integer);
+    return Store(place, static_cast<std::int32_t>(std::floor(value)));
 }
 
 bool parseCardinal(void* place) {
-    if (Scanner_currSym != Number) return fail(Error::Cardinal);
-    if (!(Scanner_currNumber < 4294967295.0)) return fail(Error::Range);
-    if (!isWhole(Scanner_currNumber)) return fail(Error::Cardinal);
-    return store(place, static_cast<std::uint32_t>(Scanner_currNumber));
+    if (Scanner_currSym != Number) return Fail(Error::Cardinal);
+    if (!(Scanner_currNumber < 4294967295.0)) return Fail(Error::Range);
+    if (!isWhole(Scanner_currNumber)) return Fail(Error::Cardinal);
+    return Store(place, static_cast<std::uint32_t>(Scanner_currNumber));
 }
 
 bool parseReal(void* place) {
     double value;
-    return parseSigned(value) ? store(place, value) : fail(Error::Real);
+    return parseSigned(value) ? Store(place, value) : Fail(Error::Real);
 }
 
 bool parseText(void* place, std::size_t size) {
-    if (Scanner_currSym != String) return fail(Error::String);
+    if (Scanner_currSym != String) return Fail(Error::String);
     TextOut(place, size).set(Scanner_currLSTR);
     Scanner_GetSym();
     return true;
 }
 
 bool parseEnumValue(const SAttriType& type, void* place) {
-    if (!atName()) return fail(Error::EnumName);
+    if (!atName()) return Fail(Error::EnumName);
     const auto found = std::find(type.names.begin(), type.names.end(), Scanner_currIdent);
-    if (found == type.names.end()) return fail(Error::EnumValue);
-    return store(place, static_cast<std::uint8_t>(found - type.names.begin()));
+    if (found == type.names.end()) return Fail(Error::EnumValue);
+    return Store(place, static_cast<std::uint8_t>(found - type.names.begin()));
 }
 
 bool parseValue(const SAttriType& type, std::byte* place);
 
 bool parseListValue(const SAttriType& type, std::byte* place) {
-    if (!expect(LeftBracket, Error::LeftBracket)) return false;
+    if (!Expect(LeftBracket, Error::LeftBracket)) return false;
     std::size_t count = 0;
     const auto parseElement = [&](const SAttriType& element, std::size_t offset) {
         if (Scanner_currSym == RightBracket) return false;
-        if (count > 0 && !expect(Comma, Error::RightBracket)) return false;
+        if (count > 0 && !Expect(Comma, Error::RightBracket)) return false;
         ++count;
         return parseValue(element, place + offset);
     };
     type.forEachElement(type.to, parseElement);
     if (SAttriPa_sapError != Error::None) return false;
-    if (count < type.from) return fail(Error::TooFew);
-    return expect(RightBracket, Error::RightBracket);
+    if (count < type.from) return Fail(Error::TooFew);
+    return Expect(RightBracket, Error::RightBracket);
 }
 
 bool parseValue(const SAttriType& type, std::byte* place) {
@@ -261,7 +261,7 @@ bool parseValue(const SAttriType& type, std::byte* place) {
     case Kind::List:
         return parseListValue(type, place);
     }
-    return fail(Error::Type);
+    return Fail(Error::Type);
 }
 
 // Lists of texts have no code: one for texts would keep the first of them only.
@@ -284,9 +284,9 @@ SAttribsType codeOf(const SAttriType& type) {
 
 bool parseAttribute(const SAttriScheme& scheme, SAttribs& list) {
     const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme, Scanner_currIdent);
-    if (!declaration) return fail(Error::Undeclared);
+    if (!declaration) return Fail(Error::Undeclared);
     Scanner_GetSym();
-    if (!expect(Equal, Error::Equal)) return false;
+    if (!Expect(Equal, Error::Equal)) return false;
     const SAttriType& type = declaration->type;
     SAttribute* found = SAttribs_Find(list, declaration->name);
     if (!found) {
@@ -321,24 +321,24 @@ SAttriScheme SAttriPa_JoinSchemes(const SAttriScheme& first, const SAttriScheme&
 SAttriScheme SAttriPa_ParseScheme() {
     SAttriPa_sapError = Error::None;
     SAttriScheme scheme;
-    if (!expect(LeftBrace, Error::LeftBrace)) return scheme;
+    if (!Expect(LeftBrace, Error::LeftBrace)) return scheme;
     if (!atName()) {
-        fail(Error::Identifier);
+        Fail(Error::Identifier);
         return scheme;
     }
     while (atName() && parseDeclaration(scheme) && Scanner_currSym == Semicolon)
         while (Scanner_currSym == Semicolon) Scanner_GetSym();
-    if (SAttriPa_sapError == Error::None) expect(RightBrace, Error::RightBrace);
+    if (SAttriPa_sapError == Error::None) Expect(RightBrace, Error::RightBrace);
     return scheme;
 }
 
 void SAttriPa_ParseAttrList(const SAttriScheme& scheme, SAttribs& list) {
     SAttriPa_sapError = Error::None;
-    if (!expect(LeftBrace, Error::LeftBrace)) return;
+    if (!Expect(LeftBrace, Error::LeftBrace)) return;
     do {
         while (Scanner_currSym == Semicolon) Scanner_GetSym();
     } while (atName() && parseAttribute(scheme, list) && Scanner_currSym == Semicolon);
-    if (SAttriPa_sapError == Error::None) expect(RightBrace, Error::RightBrace);
+    if (SAttriPa_sapError == Error::None) Expect(RightBrace, Error::RightBrace);
 }
 
 SAttribs SAttriPa_Construct(const SAttriScheme& scheme, void* record, std::size_t size) {

@@ -16,13 +16,13 @@ constexpr std::size_t headSize = 24;
 constexpr ByteOrder own =
     std::endian::native == std::endian::big ? ByteOrder::BigEndian : ByteOrder::LittleEndian;
 
-template <class List> auto* find(List& list, SIdPoolId name) {
+template <class List> auto* Find(List& list, SIdPoolId name) {
     const auto found = std::find_if(list.begin(), list.end(),
                                     [&](const SAttribute& attribute) { return attribute.name == name; });
     return found == list.end() ? nullptr : &*found;
 }
 
-SAttribute& push(SAttribs& list, SAttribute attribute) {
+SAttribute& Push(SAttribs& list, SAttribute attribute) {
     return *list.insert(list.begin(), std::move(attribute));
 }
 
@@ -63,33 +63,33 @@ bool loadAttribute(BFileIO file, SAttribute& attribute, std::size_t& room) {
 } // namespace
 
 SAttribute* SAttribs_Find(SAttribs& list, SIdPoolId name) {
-    return find(list, name);
+    return Find(list, name);
 }
 
 const SAttribute* SAttribs_Find(const SAttribs& list, SIdPoolId name) {
-    return find(list, name);
+    return Find(list, name);
 }
 
 void* SAttribs_GetAttribute(SAttribs& list, SIdPoolId name) {
-    SAttribute* found = find(list, name);
+    SAttribute* found = Find(list, name);
     return found ? found->value() : nullptr;
 }
 
 const void* SAttribs_GetAttribute(const SAttribs& list, SIdPoolId name) {
-    const SAttribute* found = find(list, name);
+    const SAttribute* found = Find(list, name);
     return found ? found->value() : nullptr;
 }
 
 void SAttribs_AddTypedAttribute(SAttribs& list, SAttribsType type, SIdPoolId name, void* field) {
-    push(list, {name, type, field});
+    Push(list, {name, type, field});
 }
 
 void SAttribs_AddAttribute(SAttribs& list, SIdPoolId name, void* field) {
-    push(list, {name, SAttribsType::None, field});
+    Push(list, {name, SAttribsType::None, field});
 }
 
 void* SAttribs_AddNewTypedAttribute(SAttribs& list, SAttribsType type, SIdPoolId name, std::size_t size) {
-    return push(list, {name, type, nullptr, std::vector<std::byte>(size)}).value();
+    return Push(list, {name, type, nullptr, std::vector<std::byte>(size)}).value();
 }
 
 void* SAttribs_AddNewAttribute(SAttribs& list, SIdPoolId name, std::size_t size) {
@@ -98,17 +98,17 @@ void* SAttribs_AddNewAttribute(SAttribs& list, SIdPoolId name, std::size_t size)
 
 void SAttribs_JoinAttrLists(SAttribs& destination, const SAttribs& source) {
     for (const SAttribute& attribute : SAttribs(source)) {
-        if (SAttribute* found = find(destination, attribute.name)) {
+        if (SAttribute* found = Find(destination, attribute.name)) {
             *found = attribute;
         } else {
-            push(destination, attribute);
+            Push(destination, attribute);
         }
     }
 }
 
 void SAttribs_SupplementAttrList(SAttribs& destination, const SAttribs& source) {
     for (const SAttribute& attribute : SAttribs(source))
-        if (!find(destination, attribute.name)) push(destination, attribute);
+        if (!Find(destination, attribute.name)) Push(destination, attribute);
 }
 
 bool SAttribs_SaveAttrList(FileIO file, const SAttribs& list) {

@@ -38,7 +38,7 @@ struct Parser {
 
 constinit Lasting<Parser> parser;
 
-std::string message(std::uint32_t code) {
+std::string Message(std::uint32_t code) {
     std::string text;
     Messages_GetMsg("SDataIO", code, text);
     return text;
@@ -119,7 +119,7 @@ template <class Value> void readArray(std::span<Value> values) {
         if (Scanner_currSym == Comma) continue;
         if (Scanner_currSym != Minus && Scanner_currSym != Number)
             return SDataIO_SyntaxErrorExpected("Array");
-        if (count == values.size()) return SDataIO_ParseError(message(106));
+        if (count == values.size()) return SDataIO_ParseError(Message(106));
         SDataIO_ReadNumber(values[count++]);
         if (parser->failed) return;
     }
@@ -187,7 +187,7 @@ std::size_t lineAt(FileIO file, double position) {
 }
 
 std::string listOfUnknown() {
-    std::string text = message(104);
+    std::string text = Message(104);
     const bool more = parser->unknown.size() == mostUnknownNames;
     const std::size_t listed = parser->unknown.size() - (more ? 1 : 0);
     for (std::size_t i = 0; i < listed; ++i)
@@ -202,16 +202,16 @@ struct Finish {
     bool reportUnknown = true;
 };
 
-bool finish(Finish how, TextOut text) {
+bool Finish(Finish how, TextOut text) {
     text.set("");
     if (!parser->refused.empty()) {
         FileIO file = parser->refused.back();
         parser->refused.pop_back();
         if (how.close) FileIO_Close(file);
-        text.set(message(4));
+        text.set(Message(4));
         return false; // and SDataIO_error still tells why; the outer parse knows its own state
     }
-    if (SMacros_unreadable) SDataIO_ParseError(message(107));
+    if (SMacros_unreadable) SDataIO_ParseError(Message(107));
     if (how.expectEnd && Scanner_currSym != End) SDataIO_SyntaxErrorExpected("EOF");
     FileIO file = std::exchange(parser->file, FileIO{});
     const std::size_t line = how.reportErrors && parser->failed ? lineAt(file, parser->errorPosition) : 0;
@@ -220,7 +220,7 @@ bool finish(Finish how, TextOut text) {
     SDataIO_error = parser->failed ? SDataIOError::Syntax : SDataIOError::None;
 
     if (how.reportErrors && parser->failed) {
-        text.set(parser->firstError + (line > 0 ? SPrintf_Format(message(103), line) : ""));
+        text.set(parser->firstError + (line > 0 ? SPrintf_Format(Message(103), line) : ""));
         return false;
     }
     if (how.reportUnknown && !parser->unknown.empty()) {
@@ -279,15 +279,15 @@ void SDataIO_ParseFields(SDataIOFieldProc readField) {
 }
 
 bool SDataIO_FinishParse(TextOut text) {
-    return finish({}, text);
+    return Finish({}, text);
 }
 
 bool SDataIO_FinishParseWithoutClose(TextOut text) {
-    return finish({.close = false, .expectEnd = false}, text);
+    return Finish({.close = false, .expectEnd = false}, text);
 }
 
 bool SDataIO_FinishParseEnhanced(bool close, bool tolerateUnknown, TextOut text) {
-    return finish({close, close, true, !tolerateUnknown}, text);
+    return Finish({close, close, true, !tolerateUnknown}, text);
 }
 
 void SDataIO_AttachParser(BFileIO file) {
@@ -350,7 +350,7 @@ void SDataIO_ReadEnum(std::size_t& value, SDataIONames names) {
     }
     std::string expected;
     for (std::size_t i = 0; i < names.size(); ++i) {
-        if (i > 0) expected += i + 1 < names.size() ? ", " : message(105);
+        if (i > 0) expected += i + 1 < names.size() ? ", " : Message(105);
         expected += SIdPool_GetId(names[i]);
     }
     SDataIO_SyntaxErrorExpected(expected);
@@ -375,7 +375,7 @@ void SDataIO_ReadRealArray(std::span<double> values) {
 void SDataIO_ReadSub(SDataIOFieldProc readField) {
     Scanner_GetSym();
     if (Scanner_currSym != LeftBrace) return SDataIO_SyntaxErrorExpected("{");
-    if (parser->nesting == deepestNesting) return SDataIO_ParseError(message(102));
+    if (parser->nesting == deepestNesting) return SDataIO_ParseError(Message(102));
     ++parser->nesting;
     Scanner_GetSym();
     SDataIO_ParseFields(readField);
@@ -416,7 +416,7 @@ void SDataIO_ReadLiterally(std::string& value) {
                 continue;
             }
             if (const std::size_t kind = opening.find(c); kind != npos) {
-                if (expected.size() == deepestNesting) return SDataIO_ParseError(message(102));
+                if (expected.size() == deepestNesting) return SDataIO_ParseError(Message(102));
                 expected += closing[kind];
             } else if (closing.find(c) != npos) {
                 if (expected.empty() || expected.back() != c)
@@ -457,9 +457,9 @@ void SDataIO_ParseError(std::string_view text) {
 }
 
 void SDataIO_SyntaxErrorExpected(std::string_view what) {
-    SDataIO_ParseError(SPrintf_Format(message(100), what));
+    SDataIO_ParseError(SPrintf_Format(Message(100), what));
 }
 
 void SDataIO_SyntaxErrorUnexpected(std::string_view what) {
-    SDataIO_ParseError(SPrintf_Format(message(101), what));
+    SDataIO_ParseError(SPrintf_Format(Message(101), what));
 }

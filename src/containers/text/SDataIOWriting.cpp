@@ -33,7 +33,7 @@ struct Generator {
 
 constinit Lasting<Generator> generator;
 
-void flush() {
+void Flush() {
     if (generator->text.empty()) return;
     FileIO_Write(generator->file, generator->text.data(), generator->text.size());
     if (FileIO_ioError != ioNone) generator->written = false;
@@ -42,7 +42,7 @@ void flush() {
 
 // The line up to its value; the value is appended to what this returns.
 std::string& startLine(SIdPoolId field) {
-    if (generator->text.size() > bufferSize) flush();
+    if (generator->text.size() > bufferSize) Flush();
     std::string& text = generator->text;
     text.append(generator->indent, ' ');
     std::string name = SIdPool_GetId(field);
@@ -130,7 +130,7 @@ bool SDataIO_FinishGenerate() {
 
 bool SDataIO_FinishGenerateWithoutClose() {
     while (generator->openComments > 0) SDataIO_EndComment();
-    flush();
+    Flush();
     generator->file = {};
     return generator->written;
 }

@@ -28,25 +28,25 @@ constinit std::uint64_t evaluations = 0;
 // ---- Functions -------------------------------------------------------------------------------------
 
 // Whole numbers wrap.
-std::int32_t wrapped(std::uint32_t value) {
+std::int32_t Wrapped(std::uint32_t value) {
     return static_cast<std::int32_t>(value);
 }
-std::uint32_t bits(const Cell& cell) {
+std::uint32_t Bits(const Cell& cell) {
     return static_cast<std::uint32_t>(cell.integer);
 }
 
-std::int32_t truncated(double value) {
+std::int32_t Truncated(double value) {
     if (std::isnan(value)) return 0;
     return static_cast<std::int32_t>(std::clamp<double>(value, std::numeric_limits<std::int32_t>::min(),
                                                         std::numeric_limits<std::int32_t>::max()));
 }
 
-Cell divide(const Cell* a, void*) {
+Cell Divide(const Cell* a, void*) {
     if (a[1].integer == 0) {
         SFormula_error = SFormulaError::DivisionByZero;
         return 0;
     }
-    return a[1].integer == -1 ? wrapped(0 - bits(a[0])) : a[0].integer / a[1].integer;
+    return a[1].integer == -1 ? Wrapped(0 - Bits(a[0])) : a[0].integer / a[1].integer;
 }
 
 Cell remainder(const Cell* a, void*) {
@@ -61,9 +61,9 @@ Cell divideReals(const Cell* a, void*) {
 }
 
 // By squaring.
-Cell power(const Cell* a, void*) {
+Cell Power(const Cell* a, void*) {
     double result = 1, square = a[0].real;
-    for (std::uint32_t rest = a[1].integer < 0 ? 0 - bits(a[1]) : bits(a[1]); rest > 0; rest /= 2) {
+    for (std::uint32_t rest = a[1].integer < 0 ? 0 - Bits(a[1]) : Bits(a[1]); rest > 0; rest /= 2) {
         if (rest % 2 == 1) result *= square;
         square *= square;
     }
@@ -76,18 +76,18 @@ Cell power(const Cell* a, void*) {
 SFormulaFunctions standardFunctions() {
     return {
         {"-", CALL(-a[0].real), Real, {Real}, 5},
-        {"-", CALL(wrapped(0 - bits(a[0]))), Int, {Int}, 5},
+        {"-", CALL(Wrapped(0 - Bits(a[0]))), Int, {Int}, 5},
         {"+", CALL(a[0].real + a[1].real), Real, {Real, Real}, 6},
-        {"+", CALL(wrapped(bits(a[0]) + bits(a[1]))), Int, {Int, Int}, 6},
+        {"+", CALL(Wrapped(Bits(a[0]) + Bits(a[1]))), Int, {Int, Int}, 6},
         {"-", CALL(a[0].real - a[1].real), Real, {Real, Real}, 6},
-        {"-", CALL(wrapped(bits(a[0]) - bits(a[1]))), Int, {Int, Int}, 6},
+        {"-", CALL(Wrapped(Bits(a[0]) - Bits(a[1]))), Int, {Int, Int}, 6},
         {"*", CALL(a[0].real * a[1].real), Real, {Real, Real}, 4},
-        {"*", CALL(wrapped(bits(a[0]) * bits(a[1]))), Int, {Int, Int}, 4},
+        {"*", CALL(Wrapped(Bits(a[0]) * Bits(a[1]))), Int, {Int, Int}, 4},
         {"/", divideReals, Real, {Real, Real}, 4},
-        {"DIV", divide, Int, {Int, Int}, 4},
+        {"DIV", Divide, Int, {Int, Int}, 4},
         {"MOD", remainder, Int, {Int, Int}, 4},
         {"^", CALL(std::exp(std::log(a[0].real) * a[1].real)), Real, {Real, Real}, 2},
-        {"^", power, Real, {Real, Int}, 2},
+        {"^", Power, Real, {Real, Int}, 2},
         {"AND", CALL(a[1].boolean), Bool, {Bool, Bool}, 8, Order::And},
         {"OR", CALL(a[1].boolean), Bool, {Bool, Bool}, 10, Order::Or},
         {"XOR", CALL(a[0].boolean != a[1].boolean), Bool, {Bool, Bool}, 12},
@@ -106,13 +106,13 @@ SFormulaFunctions standardFunctions() {
         {"<>", CALL(a[0].real != a[1].real), Bool, {Real, Real}, 6},
         {"<>", CALL(a[0].integer != a[1].integer), Bool, {Int, Int}, 6},
         {"<>", CALL(a[0].boolean != a[1].boolean), Bool, {Bool, Bool}, 6},
-        {"ODD", CALL(bits(a[0]) % 2 == 1), Bool, {Int}},
-        {"EVEN", CALL(bits(a[0]) % 2 == 0), Bool, {Int}},
+        {"ODD", CALL(Bits(a[0]) % 2 == 1), Bool, {Int}},
+        {"EVEN", CALL(Bits(a[0]) % 2 == 0), Bool, {Int}},
         {"REAL", SFormulaToReal, Real, {Int}},
-        {"INT", CALL(truncated(a[0].real)), Int, {Real}},
-        {"TRUNC", CALL(static_cast<double>(truncated(a[0].real))), Real, {Real}},
+        {"INT", CALL(Truncated(a[0].real)), Int, {Real}},
+        {"TRUNC", CALL(static_cast<double>(Truncated(a[0].real))), Real, {Real}},
         {"ABS", CALL(std::fabs(a[0].real)), Real, {Real}},
-        {"ABS", CALL(a[0].integer < 0 ? wrapped(0 - bits(a[0])) : a[0].integer), Int, {Int}},
+        {"ABS", CALL(a[0].integer < 0 ? Wrapped(0 - Bits(a[0])) : a[0].integer), Int, {Int}},
         {"MIN", CALL(std::min(a[0].real, a[1].real)), Real, {Real, Real}},
         {"MIN", CALL(std::min(a[0].integer, a[1].integer)), Int, {Int, Int}},
         {"MAX", CALL(std::max(a[0].real, a[1].real)), Real, {Real, Real}},
@@ -143,7 +143,7 @@ SFormulaFunctions integerFunctions() {
         if (!whole || std::find(std::begin(names), std::end(names), function.name) == std::end(names))
             continue;
         functions.push_back(function);
-        if (function.name == "*") functions.push_back({"/", divide, Int, {Int, Int}, 4});
+        if (function.name == "*") functions.push_back({"/", Divide, Int, {Int, Int}, 4});
     }
     return functions;
 }
@@ -198,7 +198,7 @@ struct Evaluation {
     }
 };
 
-Cell evaluate(Expr& node, void* context) {
+Cell Evaluate(Expr& node, void* context) {
     SFormula_error = SFormulaError::None;
     return Evaluation{context, ++evaluations}(node);
 }
@@ -218,7 +218,7 @@ public:
             if (node->kind == Kind::Assignment) shared_[node.get()] = constant;
         }
         if (!constant) return false;
-        const Cell value = evaluate(*node, nullptr);
+        const Cell value = Evaluate(*node, nullptr);
         if (SFormula_error != SFormulaError::None) return false; // is to be found at each evaluation
         node = std::make_shared<Expr>(Expr{Kind::Constant, node->type, value});
         return true;
@@ -286,15 +286,15 @@ void SFormula_DestroyFormula(Owned<SFormula>& formula) {
 }
 
 bool SFormula_EvaluateBool(const SFormula& formula, void* context) {
-    return evaluate(*formula.expression, context).boolean;
+    return Evaluate(*formula.expression, context).boolean;
 }
 
 std::int32_t SFormula_EvaluateInt(const SFormula& formula, void* context) {
-    return evaluate(*formula.expression, context).integer;
+    return Evaluate(*formula.expression, context).integer;
 }
 
 double SFormula_EvaluateReal(const SFormula& formula, void* context) {
-    return evaluate(*formula.expression, context).real;
+    return Evaluate(*formula.expression, context).real;
 }
 
 void SFormula_FoldConstants(SFormula& formula) {

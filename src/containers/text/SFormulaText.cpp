@@ -33,7 +33,7 @@ enum class Error : std::uint8_t {
     Semicolon = 9
 };
 
-std::string message(std::uint32_t code) {
+std::string Message(std::uint32_t code) {
     std::string text;
     Messages_GetMsg("SFormula", code, text);
     return text;
@@ -141,7 +141,7 @@ Node toReal(Node node) {
     return makeOperation({"REAL", SFormulaToReal, Real, {Int}}, {std::move(node)});
 }
 
-bool accepts(SFormulaType wanted, SFormulaType type) {
+bool Accepts(SFormulaType wanted, SFormulaType type) {
     return wanted == type || (wanted == Real && type == Int);
 }
 
@@ -164,13 +164,13 @@ public:
         Node node = expression(loosestLevel);
         if (!node) return nullptr;
         if (current().kind != Symbol::Kind::End) return fail(Error::Unexpected);
-        if (!accepts(type, node->type)) return fail(Error::ResultType);
+        if (!Accepts(type, node->type)) return fail(Error::ResultType);
         return type == node->type ? node : toReal(std::move(node));
     }
 
     std::size_t position() const { return position_; }
     std::string errorText() const {
-        const std::string text = message(20 + static_cast<std::uint32_t>(error_));
+        const std::string text = Message(20 + static_cast<std::uint32_t>(error_));
         return error_ == Error::Unknown ? SPrintf_Format(text, name_) : text;
     }
 
@@ -214,7 +214,7 @@ private:
         const SFormulaFunc* function = findFunction(name, [&](const SFormulaFunc& candidate) {
             return std::equal(
                 candidate.arguments.begin(), candidate.arguments.end(), arguments.begin(), arguments.end(),
-                [](SFormulaType wanted, const Node& node) { return accepts(wanted, node->type); });
+                [](SFormulaType wanted, const Node& node) { return Accepts(wanted, node->type); });
         });
         if (!function) return failAt(Error::Types, position);
         for (std::size_t i = 0; i < arguments.size(); ++i)
@@ -385,7 +385,7 @@ std::string nameOf(SFormulaType type) {
     return std::string(typeNames[static_cast<std::size_t>(type)]);
 }
 
-std::string describe(const SFormulaFunc& function) {
+std::string Describe(const SFormulaFunc& function) {
     const std::vector<SFormulaType>& arguments = function.arguments;
     std::string text = function.name;
     if (function.level > 0) {
@@ -429,9 +429,9 @@ std::vector<std::string> SFormula_GetFunctionList(const SFormulaFunctions& funct
                        std::find(function.arguments.begin(), function.arguments.end(), type) !=
                            function.arguments.end();
             });
-        if (occurs) lines.push_back(nameOf(type) + " = " + message(2 + static_cast<std::uint32_t>(type)));
+        if (occurs) lines.push_back(nameOf(type) + " = " + Message(2 + static_cast<std::uint32_t>(type)));
     }
     lines.emplace_back();
-    for (const SFormulaFunc& function : functions) lines.push_back(describe(function));
+    for (const SFormulaFunc& function : functions) lines.push_back(Describe(function));
     return lines;
 }

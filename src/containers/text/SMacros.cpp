@@ -74,7 +74,7 @@ constinit bool echoing = true;
 constinit bool umlautsKnown = false;
 constinit bool umlauts = false;
 
-bool error(std::uint32_t code) {
+bool Error(std::uint32_t code) {
     SEchoBuf_Error("SMacros", code);
     return false;
 }
@@ -193,7 +193,7 @@ bool skipComment() {
     int previous = 0;
     for (std::size_t depth = 1; depth > 0;) {
         const int c = nextOfFile();
-        if (c == endOfFile) return error(13);
+        if (c == endOfFile) return Error(13);
         const bool opens = previous == '(' && c == '*', closes = previous == '*' && c == ')';
         if (opens) ++depth;
         if (closes) --depth;
@@ -262,7 +262,7 @@ bool isBeingCalled(SIdPoolId name) {
 
 // ---- Includes --------------------------------------------------------------------------------------
 
-void tell(std::uint32_t code, std::string_view otherwise, std::string_view path) {
+void Tell(std::uint32_t code, std::string_view otherwise, std::string_view path) {
     if (echoMode >= 5) return;
     std::string pattern;
     Messages_GetMsg("SMacros", code, pattern);
@@ -271,7 +271,7 @@ void tell(std::uint32_t code, std::string_view otherwise, std::string_view path)
 }
 
 char leaveInclude() {
-    tell(101, "--- leave include [%d]", "");
+    Tell(101, "--- leave include [%d]", "");
     SEchoBuf_PopLineNr();
     Source& source = input->sources.back();
     const char resume = source.resume;
@@ -326,7 +326,7 @@ void readHeader(Macro& macro) {
     if (SMacros_currChar == '(') {
         do {
             if (macro.parameters.size() == mostParameters) {
-                error(8);
+                Error(8);
                 break;
             }
             SMacros_GetChar();
@@ -335,7 +335,7 @@ void readHeader(Macro& macro) {
         if (SMacros_currChar == ')') {
             SMacros_GetChar();
         } else {
-            error(7);
+            Error(7);
         }
         const auto unnamed = std::find(macro.parameters.begin(), macro.parameters.end(), "");
         macro.parameters.erase(unnamed, macro.parameters.end());
@@ -344,7 +344,7 @@ void readHeader(Macro& macro) {
     if (SMacros_currChar == ';') {
         SMacros_GetChar();
     } else {
-        error(14);
+        Error(14);
     }
 }
 
@@ -356,7 +356,7 @@ void readBody(std::string& body) {
     bool escaped = false;
     for (std::size_t depth = 1; depth > 0;) {
         if (body.size() == longestBody || SMacros_AtEnd()) {
-            error(9);
+            Error(9);
             break;
         }
         const char c = SMacros_currChar;
@@ -390,20 +390,20 @@ void readBody(std::string& body) {
 // Exactly as many quoted texts as there are parameters.
 bool readArguments(std::size_t count, std::vector<std::string>& arguments) {
     SMacros_SkipWhite();
-    if (SMacros_currChar != '(') return error(11);
+    if (SMacros_currChar != '(') return Error(11);
     for (std::size_t i = 0; i < count; ++i) {
-        if (i > 0 && SMacros_currChar != ',') return error(15);
+        if (i > 0 && SMacros_currChar != ',') return Error(15);
         SMacros_GetChar();
         SMacros_SkipWhite();
         const char quote = SMacros_currChar;
-        if (quote != '"' && quote != '\'') return error(11);
+        if (quote != '"' && quote != '\'') return Error(11);
         Text<127> argument;
         SMacros_GetString(argument, quote);
         arguments.push_back(argument.str());
         if (SMacros_currChar == quote) SMacros_GetChar();
         SMacros_SkipWhite();
     }
-    if (SMacros_currChar != ')') return error(16);
+    if (SMacros_currChar != ')') return Error(16);
     SMacros_GetChar();
     return true;
 }
@@ -472,11 +472,11 @@ void SMacros_GetString(TextOut text, char quote) {
     SMacros_RawGetChar();
     while (SMacros_currChar != quote) {
         if (SMacros_AtEnd()) {
-            error(2);
+            Error(2);
             break;
         }
         if (read.size() == text.capacity()) {
-            error(18);
+            Error(18);
             break;
         }
         char c = SMacros_currChar;
@@ -493,12 +493,12 @@ void SMacros_GetString(TextOut text, char quote) {
 void SMacros_Include(std::string_view name) {
     std::string path(UpToNul(name));
     if (!expandEnvironment(path)) {
-        error(3);
+        Error(3);
         return;
     }
     // A file that ends with an INCLUDE has already been left, so one that names itself there never nests.
     if (input->sources.size() > mostIncludes || included == mostIncluded) {
-        error(1);
+        Error(1);
         return;
     }
     FileIO file;
@@ -507,7 +507,7 @@ void SMacros_Include(std::string_view name) {
         file = DirAcces_PathLookup(input->includePath, path, FileAccessMode::Read);
     }
     if (!file) {
-        error(3);
+        Error(3);
         return;
     }
     closeWindow();
@@ -515,13 +515,13 @@ void SMacros_Include(std::string_view name) {
     startSource(file, SMacros_currChar, input->calls.size());
     SEchoBuf_PushLineNr(DirAcces_LastFilePath());
     updateEcho();
-    tell(102, "--- enter include [%d] %s", DirAcces_LastFilePath());
+    Tell(102, "--- enter include [%d] %s", DirAcces_LastFilePath());
     SMacros_GetChar();
 }
 
 void SMacros_MacroDeclare(SIdPoolId name) {
     if (SMacros_IsMacro(name) && !SMacros_DeleteMacro(name)) {
-        error(17);
+        Error(17);
         return;
     }
     Macro macro;
@@ -535,10 +535,10 @@ void SMacros_MacroDeclare(SIdPoolId name) {
 bool SMacros_MacroExpand(SIdPoolId name) {
     const auto found = input->macros.find(name);
     if (found == input->macros.end()) return false;
-    if (input->calls.size() == mostCalls || expanded > mostExpanded) return error(10);
+    if (input->calls.size() == mostCalls || expanded > mostExpanded) return Error(10);
     const Macro& macro = found->second;
     std::vector<std::string> arguments;
-    if (!macro.parameters.empty() && !readArguments(macro.parameters.size(), arguments)) return error(11);
+    if (!macro.parameters.empty() && !readArguments(macro.parameters.size(), arguments)) return Error(11);
     closeWindow();
     if (echoing) SEchoBuf_PutChar('!');
     input->calls.push_back({name, &macro, std::move(arguments), SMacros_currChar});

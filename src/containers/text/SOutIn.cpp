@@ -18,13 +18,13 @@ bool skipBlanks(FileIO file, char& c) {
     return FileIO_ioError == ioNone;
 }
 
-std::string pretty(double value) {
+std::string Pretty(double value) {
     std::string text;
     BConvert_PrettyRealToStr(text, value);
     return text;
 }
 
-bool write(FileIO file, const std::string& text) {
+bool Write(FileIO file, const std::string& text) {
     return SOutIn_done = OutIn_WriteString(file, text);
 }
 
@@ -36,11 +36,11 @@ bool SOutIn_WritePrettyReal(FileIO file, double value) {
 }
 
 bool SOutIn_WriteVector(FileIO file, const SVector& vector) {
-    return write(file, "<<" + pretty(vector.x) + ", " + pretty(vector.y) + ", " + pretty(vector.z) + ">>");
+    return Write(file, "<<" + Pretty(vector.x) + ", " + Pretty(vector.y) + ", " + Pretty(vector.z) + ">>");
 }
 
 bool SOutIn_WriteVector2D(FileIO file, const SVector& vector) {
-    return write(file, "<<" + pretty(vector.x) + ", " + pretty(vector.y) + ">>");
+    return Write(file, "<<" + Pretty(vector.x) + ", " + Pretty(vector.y) + ">>");
 }
 
 bool SOutIn_ReadVector(FileIO file, SVector& vector) {
@@ -76,6 +76,6 @@ bool SOutIn_WriteColor(FileIO file, SOutInColor kind, const SVector& color) {
         return text;
     };
     const bool firstWhole = kind != SOutInColor::Fractions, allWhole = kind == SOutInColor::Whole;
-    return write(file, "<<" + component(color.x, firstWhole) + ", " + component(color.y, allWhole) + ", " +
+    return Write(file, "<<" + component(color.x, firstWhole) + ", " + component(color.y, allWhole) + ", " +
                            component(color.z, allWhole) + ">>");
 }

@@ -20,13 +20,13 @@ using enum SegmentKeyword;
 constexpr std::int32_t largestNumeral = 99999999;
 constexpr std::size_t longestValue = 127; // that fills and replacements make
 
-bool fail(Error error) {
+bool Fail(Error error) {
     SRename_error = error;
     return false;
 }
 
 // Clears the error, or sets it for the null scheme.
-bool check(const RenameScheme* scheme) {
+bool Check(const RenameScheme* scheme) {
     SRename_error = scheme ? Error::None : Error::Scheme;
     return scheme != nullptr;
 }
@@ -79,7 +79,7 @@ bool fitsCharacters(const CharProperties& characters, std::string_view text) {
            text.find_first_of(characters.excluded) == npos;
 }
 
-bool fits(const RenameSource& source, std::string_view text) {
+bool Fits(const RenameSource& source, std::string_view text) {
     if (source.isString) return text == source.content;
     if (SRenamOp_IsNumerical(source.keyword)) return fitsNumber(source, text);
     switch (source.keyword) {
@@ -135,7 +135,7 @@ private:
 
         const auto take = [&](std::size_t length, bool nextMayBeMissing) {
             const std::string_view part = name_.substr(start, length);
-            if (!fits(source, part)) return false;
+            if (!Fits(source, part)) return false;
             if (!source.isString) source.content = part;
             return match(index + 1, start + length, nextMayBeMissing);
         };
@@ -159,7 +159,7 @@ private:
     bool skipDelimiter(std::size_t index, std::size_t start) {
         if (index + 1 == sources_.size()) return false;
         RenameSource& next = *sources_[index + 1];
-        if (next.isString || !fits(next, "")) return false;
+        if (next.isString || !Fits(next, "")) return false;
         sources_[index]->content.clear();
         next.content.clear();
         return match(index + 2, start, true);
@@ -199,7 +199,7 @@ constinit Lasting<Variables> variables;
 // ---- Building --------------------------------------------------------------------------------------
 
 // Within the numbers that the source allows, the first following the last.
-std::int64_t step(const RenameSource& source, std::int64_t value, const RenameStep& step) {
+std::int64_t Step(const RenameSource& source, std::int64_t value, const RenameStep& step) {
     const auto range = std::int64_t{static_cast<std::int32_t>(source.largest - source.smallest)};
     if (range <= 0) return value;
     const std::int64_t count = range + 1, smallest = source.smallest;
@@ -208,7 +208,7 @@ std::int64_t step(const RenameSource& source, std::int64_t value, const RenameSt
     return smallest + (moved < 0 ? moved + count : moved);
 }
 
-bool calculate(const RenameScheme& scheme, const RenameSource& source, const RenameOperation& operation,
+bool Calculate(const RenameScheme& scheme, const RenameSource& source, const RenameOperation& operation,
                std::string& text) {
     const auto* steps = std::get_if<RenameStep>(&operation);
     const auto* formula = std::get_if<RenameFormula>(&operation);
@@ -219,7 +219,7 @@ bool calculate(const RenameScheme& scheme, const RenameSource& source, const Ren
     if (!BConvert_StrToInt(digits, number) || number < 0 || number > largestNumeral) return false;
     std::int64_t value = number;
     if (steps) {
-        value = step(source, value, *steps);
+        value = Step(source, value, *steps);
     } else {
         std::string message;
         const Owned<SFormula> parsed = SRename_CreateFormula(formula->text, message);
@@ -234,7 +234,7 @@ bool calculate(const RenameScheme& scheme, const RenameSource& source, const Ren
     return true;
 }
 
-void cut(const RenameCutoff& cutoff, std::string& text) {
+void Cut(const RenameCutoff& cutoff, std::string& text) {
     if (text.size() <= cutoff.length) return;
     if (cutoff.side == RenameSide::Left) {
         text.erase(0, text.size() - cutoff.length);
@@ -243,14 +243,14 @@ void cut(const RenameCutoff& cutoff, std::string& text) {
     }
 }
 
-void fill(const RenameFill& fill, std::string& text) {
+void Fill(const RenameFill& fill, std::string& text) {
     const std::size_t length = std::min<std::size_t>(fill.length, longestValue);
     if (text.size() >= length) return;
     text.insert(fill.side == RenameSide::Left ? 0 : text.size(), length - text.size(), fill.character);
 }
 
 // What one replacement has put in, no other one touches.
-void replace(const RenameReplace& operation, std::string& text, std::vector<bool>& replaced) {
+void Replace(const RenameReplace& operation, std::string& text, std::vector<bool>& replaced) {
     const std::size_t length = operation.from.size();
     if (length == 0) return;
     const std::size_t room = std::max(longestValue, text.size());
@@ -272,7 +272,7 @@ void replace(const RenameReplace& operation, std::string& text, std::vector<bool
     }
 }
 
-void shift(ShiftOp shift, std::string& text) {
+void Shift(ShiftOp shift, std::string& text) {
     for (char& c : text) {
         if (shift == ShiftOp::Upper && c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
         if (shift == ShiftOp::Lower && c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
@@ -280,23 +280,23 @@ void shift(ShiftOp shift, std::string& text) {
 }
 
 // Numbers are changed first, then lengths, then characters, whatever order the operations stand in.
-bool apply(const RenameScheme& scheme, RenameDestination& destination) {
+bool Apply(const RenameScheme& scheme, RenameDestination& destination) {
     const RenameSource& source = *destination.source;
     const std::vector<RenameOperation>& operations = destination.operations;
     std::string& text = destination.content;
     text = source.content;
     if (!source.isString && SRenamOp_IsNumerical(source.keyword))
         for (const RenameOperation& operation : operations)
-            if (!calculate(scheme, source, operation, text)) return fail(Error::Arithmetic);
+            if (!Calculate(scheme, source, operation, text)) return Fail(Error::Arithmetic);
     for (const RenameOperation& operation : operations) {
-        if (const auto* cutoff = std::get_if<RenameCutoff>(&operation)) cut(*cutoff, text);
-        if (const auto* filling = std::get_if<RenameFill>(&operation)) fill(*filling, text);
+        if (const auto* cutoff = std::get_if<RenameCutoff>(&operation)) Cut(*cutoff, text);
+        if (const auto* filling = std::get_if<RenameFill>(&operation)) Fill(*filling, text);
     }
     std::vector<bool> replaced;
     for (const RenameOperation& operation : operations)
         if (const auto* replacement = std::get_if<RenameReplace>(&operation))
-            replace(*replacement, text, replaced);
-    shift(destination.shift, text);
+            Replace(*replacement, text, replaced);
+    Shift(destination.shift, text);
     return true;
 }
 
@@ -306,7 +306,7 @@ template <class Segment> auto placeOf(std::list<Segment>& list, const Segment* s
     return std::find_if(list.begin(), list.end(), [&](const Segment& other) { return &other == segment; });
 }
 
-template <class Segment> Segment* at(std::list<Segment>& list, std::size_t position) {
+template <class Segment> Segment* At(std::list<Segment>& list, std::size_t position) {
     SRename_error = Error::None;
     const std::size_t index = std::max<std::size_t>(position, 1) - 1;
     if (index < list.size()) return &*std::next(list.begin(), static_cast<std::ptrdiff_t>(index));
@@ -314,7 +314,7 @@ template <class Segment> Segment* at(std::list<Segment>& list, std::size_t posit
     return nullptr;
 }
 
-template <class Segment> Segment* insert(std::list<Segment>& list, std::size_t position, Segment segment) {
+template <class Segment> Segment* Insert(std::list<Segment>& list, std::size_t position, Segment segment) {
     const std::size_t index = std::max<std::size_t>(position, 1) - 1;
     if (index > list.size()) {
         SRename_error = Error::NoSegment;
@@ -341,18 +341,18 @@ void SRename_Destroy(Owned<RenameScheme>& scheme) {
 bool SRename_Rename(RenameScheme* scheme, std::string_view oldName, TextOut result) {
     const std::string name(UpToNul(oldName)); // may be the result
     result.set("");
-    if (!check(scheme)) return false;
+    if (!Check(scheme)) return false;
     if (name.empty()) return true;
     if (scheme->destinations.empty() || !SRename_Match(scheme, name)) return false;
     for (RenameDestination& destination : scheme->destinations) {
-        if (destination.source && !apply(*scheme, destination)) return false;
+        if (destination.source && !Apply(*scheme, destination)) return false;
         result.append(destination.content);
     }
     return true;
 }
 
 bool SRename_Match(RenameScheme* scheme, std::string_view name) {
-    if (!check(scheme)) return false;
+    if (!Check(scheme)) return false;
     name = UpToNul(name);
     if (name.empty()) return true;
     if (scheme->sources.empty()) return false;
@@ -366,7 +366,7 @@ bool SRename_Match(RenameScheme* scheme, std::string_view name) {
 }
 
 bool SRename_IsRenaming(const RenameScheme* scheme) {
-    return check(scheme) && !scheme->destinations.empty();
+    return Check(scheme) && !scheme->destinations.empty();
 }
 
 bool SRename_IsKeyIncluded(const RenameScheme* scheme, SegmentKeyword keyword) {
@@ -376,7 +376,7 @@ bool SRename_IsKeyIncluded(const RenameScheme* scheme, SegmentKeyword keyword) {
 
 void SRename_GetContentForKey(const RenameScheme* scheme, SegmentKeyword keyword, TextOut text) {
     text.set("");
-    if (!check(scheme)) return;
+    if (!Check(scheme)) return;
     const auto found = std::find_if(scheme->sources.begin(), scheme->sources.end(),
                                     [&](const RenameSource& source) { return source.keyword == keyword; });
     if (found == scheme->sources.end()) {
@@ -402,7 +402,7 @@ void SRename_GetContentWithoutKey(const RenameScheme* scheme, SegmentKeyword key
 void SRename_GetContentKeyReplaced(const RenameScheme* scheme, SegmentKeyword keyword,
                                    std::string_view replacement, TextOut text) {
     std::string joined;
-    if (check(scheme))
+    if (Check(scheme))
         for (const RenameSource& source : scheme->sources)
             joined += source.keyword == keyword ? replacement : std::string_view(source.content);
     text.set(joined);
@@ -456,29 +456,29 @@ void SRename_GetVariableName(SRenameVariable variable, bool localized, TextOut n
 }
 
 RenameSource* SRename_GetSrcSegWithIndex(RenameScheme& scheme, std::size_t position) {
-    return at(scheme.sources, position);
+    return At(scheme.sources, position);
 }
 
 RenameDestination* SRename_GetDstSegWithIndex(RenameScheme& scheme, std::size_t position) {
-    return at(scheme.destinations, position);
+    return At(scheme.destinations, position);
 }
 
 RenameSource* SRename_InsertSrcSeg(RenameScheme& scheme, std::size_t position, RenameSource source) {
-    return insert(scheme.sources, position, std::move(source));
+    return Insert(scheme.sources, position, std::move(source));
 }
 
 RenameDestination* SRename_InsertDstSeg(RenameScheme& scheme, std::size_t position,
                                         RenameDestination destination) {
-    return insert(scheme.destinations, position, std::move(destination));
+    return Insert(scheme.destinations, position, std::move(destination));
 }
 
 bool SRename_MoveDstSeg(RenameScheme& scheme, const RenameDestination* destination, std::size_t position) {
     std::list<RenameDestination>& list = scheme.destinations;
     const auto old = placeOf(list, destination);
-    if (position == 0 || old == list.end()) return fail(Error::NoSegment);
+    if (position == 0 || old == list.end()) return Fail(Error::NoSegment);
     const auto oldPosition = static_cast<std::size_t>(std::distance(list.begin(), old)) + 1;
     if (oldPosition <= position && position >= 2) --position;
-    if (position > list.size()) return fail(Error::NoSegment);
+    if (position > list.size()) return Fail(Error::NoSegment);
     std::list<RenameDestination> moved;
     moved.splice(moved.begin(), list, old);
     list.splice(std::next(list.begin(), static_cast<std::ptrdiff_t>(position - 1)), moved);

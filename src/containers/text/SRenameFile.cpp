@@ -30,15 +30,15 @@ constexpr std::string_view segmentWords[] = {"CHARS", "DELIMITER", "LETTERS", "D
 constexpr std::string_view classWords[] = {"ANYCHAR", "LETTER",       "NOLETTER",      "DIGIT",
                                            "NODIGIT", "ALPHANUMERIC", "NOALPHANUMERIC"};
 
-template <std::size_t n> std::array<SIdPoolId, n> enter(const std::string_view (&words)[n]) {
+template <std::size_t n> std::array<SIdPoolId, n> Enter(const std::string_view (&words)[n]) {
     std::array<SIdPoolId, n> ids;
     std::transform(std::begin(words), std::end(words), ids.begin(), SIdPool_EnterId);
     return ids;
 }
 
 struct Words {
-    std::array<SIdPoolId, std::size(segmentWords)> segments = enter(segmentWords);
-    std::array<SIdPoolId, std::size(classWords)> classes = enter(classWords);
+    std::array<SIdPoolId, std::size(segmentWords)> segments = Enter(segmentWords);
+    std::array<SIdPoolId, std::size(classWords)> classes = Enter(classWords);
     SIdPoolId example = SIdPool_EnterId("EXAMPLE"), even = SIdPool_EnterId("EVEN"),
               odd = SIdPool_EnterId("ODD"), inc = SIdPool_EnterId("INC"), dec = SIdPool_EnterId("DEC"),
               formula = SIdPool_EnterId("FORMULA"), first = SIdPool_EnterId("FIRST"),

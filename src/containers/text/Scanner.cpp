@@ -102,7 +102,7 @@ bool isDigit(char c) {
 }
 
 // Names repeat: the pool is only asked for those not seen lately.
-SIdPoolId identify(std::string_view name) {
+SIdPoolId Identify(std::string_view name) {
     struct Known {
         std::array<char, 32> name;
         std::uint8_t length; // 0: unused
@@ -128,7 +128,7 @@ void readName() {
         if (length < name.size()) name[length++] = SMacros_currChar;
         SMacros_GetChar();
     } while (tables.inName[static_cast<unsigned char>(SMacros_currChar)]);
-    Scanner_currIdent = identify({name.data(), length});
+    Scanner_currIdent = Identify({name.data(), length});
 }
 
 // By repeated squaring: the last bits of large powers are those that files were written with.
@@ -201,7 +201,7 @@ bool declareMacro() {
     return true;
 }
 
-bool include() {
+bool Include() {
     including = true;
     const bool before = std::exchange(longStrings, true); // a path
     Scanner_GetSym();
@@ -220,7 +220,7 @@ bool classifyName() {
     const SIdPoolId name = Scanner_currIdent;
     if (builtInFeatures) {
         if (name == words->macro) return !declareMacro();
-        if (name == words->include && !including) return !include();
+        if (name == words->include && !including) return !Include();
         if (SMacros_IsMacro(name) && SMacros_MacroExpand(name)) return false;
     }
     Scanner_currSym = Ident;

@@ -46,7 +46,7 @@ constexpr Failure logged = TarvBox_LogError;
 
 // Asks the simulator or the board, whose function says in its last argument whether it could answer.
 template <class Board, class Simulator>
-auto ask(TarvBox* box, std::string_view operation, Failure failure, Board board, Simulator simulator) {
+auto Ask(TarvBox* box, std::string_view operation, Failure failure, Board board, Simulator simulator) {
     using Answer = decltype(simulator(box->simulator.get()));
     if (!box) return Answer();
     if (box->simulator) return simulator(box->simulator.get());
@@ -63,8 +63,8 @@ auto ask(TarvBox* box, std::string_view operation, Failure failure, Board board,
 
 // A command: FALSE, with the reason kept, when the board refused it.
 template <class Board, class Simulator>
-bool command(TarvBox* box, std::string_view operation, Board board, Simulator simulator) {
-    return ask(
+bool Command(TarvBox* box, std::string_view operation, Board board, Simulator simulator) {
+    return Ask(
         box, operation, kept,
         [&](TarvDeviceHandle device, bool* ok) {
             board(device, ok);
@@ -73,7 +73,7 @@ bool command(TarvBox* box, std::string_view operation, Board board, Simulator si
         simulator);
 }
 
-Owned<FVmessage> unnumbered(FVmessageCategory category, std::string_view text) {
+Owned<FVmessage> Unnumbered(FVmessageCategory category, std::string_view text) {
     return FVmessage_Create(category, "TarvBox", FVmessage_noNumber, text);
 }
 
@@ -88,7 +88,7 @@ double toSteps(double length, double stepSize) {
 }
 
 // For messages only.
-std::int64_t shown(double steps) {
+std::int64_t Shown(double steps) {
     constexpr double most = 1e15;
     return static_cast<std::int64_t>(std::fmin(std::fmax(steps, -most), most));
 }
@@ -104,8 +104,8 @@ bool targetInSteps(TarvBox* box, std::string_view operation, std::string_view dr
     TarvBox_SetLastError(
         box, operation,
         exact >= limit
-            ? SPrintf_Format("%s position %d steps is too big (max %d steps)", drive, shown(exact), limit)
-            : SPrintf_Format("%s position %d steps is too small (min 0 steps)", drive, shown(exact)));
+            ? SPrintf_Format("%s position %d steps is too big (max %d steps)", drive, Shown(exact), limit)
+            : SPrintf_Format("%s position %d steps is too small (min 0 steps)", drive, Shown(exact)));
     return false;
 }
 
@@ -156,15 +156,15 @@ constexpr DriveFunctions focus{"focus",
                                TarvBoxSimulator_SetFocusSignalPolarities,
                                TarvBoxSimulator_SetFocusConfig};
 
-bool move(TarvBox* box, const DriveFunctions& drive, DriveSpeed speed, double distance) {
+bool Move(TarvBox* box, const DriveFunctions& drive, DriveSpeed speed, double distance) {
     const std::string operation = std::string(drive.name) + "Move";
     const double exact = toSteps(distance, drive.stepSize());
     if (!(std::abs(exact) <= std::numeric_limits<std::int32_t>::max())) {
-        TarvBox_SetLastError(box, operation, SPrintf_Format("%d steps are too many", shown(exact)));
+        TarvBox_SetLastError(box, operation, SPrintf_Format("%d steps are too many", Shown(exact)));
         return false;
     }
     const auto steps = static_cast<std::int32_t>(exact);
-    return command(
+    return Command(
         box, operation,
         [&](TarvDeviceHandle board, bool* ok) { drive.move(board, steps, speed == DriveSpeed::Slow, ok); },
         [&](TarvBoxSimulator* client) { return drive.simulateMove(client, speed, steps); });
@@ -181,7 +181,7 @@ bool moveAbsolute(TarvBox* box, const DriveFunctions& functions, DriveSpeed spee
     std::uint32_t target = 0;
     return targetInSteps(box, operation, functions.name, position, functions.stepSize(), drive.offset,
                          drive.maxSteps, target) &&
-           command(
+           Command(
                box, operation,
                [&](TarvDeviceHandle board, bool* ok) {
                    functions.moveAbsolute(board, target, speed == DriveSpeed::Slow, ok);
@@ -191,8 +191,8 @@ bool moveAbsolute(TarvBox* box, const DriveFunctions& functions, DriveSpeed spee
                });
 }
 
-void stop(TarvBox* box, const DriveFunctions& drive, DriveStop stop) {
-    ask(
+void Stop(TarvBox* box, const DriveFunctions& drive, DriveStop stop) {
+    Ask(
         box, std::string(drive.name) + "Stop", logged,
         [&](TarvDeviceHandle board, bool* ok) { drive.stop(board, stop == DriveStop::Emergency, ok); },
         [&](TarvBoxSimulator* client) { drive.simulateStop(client, stop); });
@@ -200,7 +200,7 @@ void stop(TarvBox* box, const DriveFunctions& drive, DriveStop stop) {
 
 bool setSignalPolarities(TarvBox* box, const DriveFunctions& drive, std::string_view operation,
                          std::uint32_t polarities) {
-    return command(
+    return Command(
         box, operation,
         [&](TarvDeviceHandle board, bool* ok) { drive.setSignalPolarities(board, polarities, ok); },
         [&](TarvBoxSimulator* client) { return drive.simulateSetSignalPolarities(client, polarities); });
@@ -215,7 +215,7 @@ bool setConfig(TarvBox* box, const DriveFunctions& drive, std::string_view opera
         return false;
     }
     constexpr std::uint32_t perMicrosecond = 100; // the board's unit of time
-    const bool done = command(
+    const bool done = Command(
         box, operation,
         [&](TarvDeviceHandle board, bool* ok) {
             drive.setConfig(
@@ -319,7 +319,7 @@ void TarvBox_UpdateLastError(TarvBox* box, std::string_view operation) {
     std::string reason;
     TarvBox_GetLastDeviceError(reason);
     if (operation == "getStatus") {
-        box->lastError = FVmessage_With(unnumbered(FVmessageCategory::Error, "%s"), reason);
+        box->lastError = FVmessage_With(Unnumbered(FVmessageCategory::Error, "%s"), reason);
         return;
     }
     TarvBox_SetLastError(box, operation, reason);
@@ -346,7 +346,7 @@ void TarvBox_UpdateLastError(TarvBox* box, std::string_view operation) {
 void TarvBox_SetLastError(TarvBox* box, std::string_view operation, std::string_view reason) {
     if (box)
         box->lastError =
-            FVmessage_With(unnumbered(FVmessageCategory::Error, "%s() failed: %s"), operation, reason);
+            FVmessage_With(Unnumbered(FVmessageCategory::Error, "%s() failed: %s"), operation, reason);
 }
 
 void TarvBox_LogError(TarvBox* box, std::string_view operation) {
@@ -357,7 +357,7 @@ void TarvBox_LogError(TarvBox* box, std::string_view operation) {
 // What the box is.
 
 std::uint32_t TarvBox_FirmwareVersion(TarvBox* box) {
-    return ask(box, "firmwareVersion", kept, tarv_firmwareVersion, TarvBoxSimulator_FirmwareVersion);
+    return Ask(box, "firmwareVersion", kept, tarv_firmwareVersion, TarvBoxSimulator_FirmwareVersion);
 }
 
 void TarvBox_GetFirmwareVersion(TarvBox* box, TextOut version) {
@@ -366,11 +366,11 @@ void TarvBox_GetFirmwareVersion(TarvBox* box, TextOut version) {
 }
 
 std::uint32_t TarvBox_SerialNumber(TarvBox* box) {
-    return ask(box, "serialNumber", kept, tarv_serialNumber, TarvBoxSimulator_SerialNumber);
+    return Ask(box, "serialNumber", kept, tarv_serialNumber, TarvBoxSimulator_SerialNumber);
 }
 
 bool TarvBox_SetNumEncoderTicks(TarvBox* box, std::uint32_t ticks) {
-    return command(
+    return Command(
         box, "setNumEncoderTicks",
         [=](TarvDeviceHandle board, bool* ok) { tarv_setNumEncoderTicks(board, ticks, ok); },
         [=](TarvBoxSimulator* client) { return TarvBoxSimulator_SetNumEncoderTicks(client, ticks); });
@@ -409,7 +409,7 @@ void TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& st
 
 void TarvBox_GetPlotState(TarvBox* box, StatusReading reading, TarvPlotState& state) {
     TarvBox_InitTarvPlotState(state);
-    ask(
+    Ask(
         box, "getPlotState", logged,
         [&](TarvDeviceHandle board, bool* ok) {
             tarv_getPlotState(board, reading == StatusReading::Fresh, &state, ok);
@@ -423,7 +423,7 @@ void TarvBox_GetPlotState(TarvBox* box, StatusReading reading, TarvPlotState& st
 // Engraving.
 
 bool TarvBox_PrepareEngraving(TarvBox* box, const TarvEngraveParameters& parameters) {
-    return command(
+    return Command(
         box, "prepareEngraving",
         [&](TarvDeviceHandle board, bool* ok) { tarv_prepareEngraving(board, &parameters, ok); },
         [&](TarvBoxSimulator* client) { return TarvBoxSimulator_PrepareEngraving(client, parameters); });
@@ -444,19 +444,19 @@ void TarvBox_GetDebugImageFilename(const TarvBox* box, TextOut name) {
 }
 
 std::uint32_t TarvBox_GetBufferSize(TarvBox* box) {
-    return ask(box, "getBufferSize", logged, tarv_getBufferSize, TarvBoxSimulator_GetBufferSize);
+    return Ask(box, "getBufferSize", logged, tarv_getBufferSize, TarvBoxSimulator_GetBufferSize);
 }
 
 std::uint32_t TarvBox_GetTotalBuffers(TarvBox* box) {
-    return ask(box, "getTotalBuffers", logged, tarv_getTotalBuffers, TarvBoxSimulator_GetTotalBuffers);
+    return Ask(box, "getTotalBuffers", logged, tarv_getTotalBuffers, TarvBoxSimulator_GetTotalBuffers);
 }
 
 std::uint32_t TarvBox_GetFreeBuffers(TarvBox* box) {
-    return ask(box, "getFreeBuffers", logged, tarv_getFreeBuffers, TarvBoxSimulator_GetFreeBuffers);
+    return Ask(box, "getFreeBuffers", logged, tarv_getFreeBuffers, TarvBoxSimulator_GetFreeBuffers);
 }
 
 std::uint32_t TarvBox_GetPlottedBuffers(TarvBox* box) {
-    return ask(box, "getPlottedBuffers", logged, tarv_getPlottedBuffers, TarvBoxSimulator_GetPlottedBuffers);
+    return Ask(box, "getPlottedBuffers", logged, tarv_getPlottedBuffers, TarvBoxSimulator_GetPlottedBuffers);
 }
 
 bool TarvBox_SkipToEngravingPosition(TarvBox* box, double position) {
@@ -465,7 +465,7 @@ bool TarvBox_SkipToEngravingPosition(TarvBox* box, double position) {
         !targetInSteps(box, "skipToEngravingPosition", "axial", position, FVconfiguration_AdvanceStepSize(),
                        box->advance.offset, std::numeric_limits<std::int32_t>::max(), target))
         return false;
-    const bool done = command(
+    const bool done = Command(
         box, "skipToEngravingPosition",
         [=](TarvDeviceHandle board, bool* ok) { tarv_skipToEngravingPosition(board, target, ok); },
         [=](TarvBoxSimulator* client) {
@@ -495,7 +495,7 @@ bool TarvBox_FillNextBuffer(TarvBox* box, BytesIn buffer, bool blockDone) {
             tarv_fillNextBuffer(box->board, bytes, blockDone, &done);
             if (done)
                 FVlog_LogMessage(FVlog_log,
-                                 unnumbered(FVmessageCategory::Debug,
+                                 Unnumbered(FVmessageCategory::Debug,
                                             "TarvBox.FillNextBuffer() failed once but retry was successful"));
             else
                 TarvBox_UpdateLastError(box, "fillNextBuffer");
@@ -506,7 +506,7 @@ bool TarvBox_FillNextBuffer(TarvBox* box, BytesIn buffer, bool blockDone) {
 }
 
 void TarvBox_SignalEndOfDownloads(TarvBox* box) {
-    ask(box, "signalEndOfDownloads", logged, tarv_signalEndOfDownloads,
+    Ask(box, "signalEndOfDownloads", logged, tarv_signalEndOfDownloads,
         TarvBoxSimulator_SignalEndOfDownloads);
     if (box && box->debugImage) resetDebug(*box);
 }
@@ -525,19 +525,19 @@ bool TarvBox_AllBuffersPlotted(TarvBox* box, bool* failed) {
 }
 
 bool TarvBox_StartEngraving(TarvBox* box) {
-    return command(box, "startEngraving", tarv_startEngraving, TarvBoxSimulator_StartEngraving);
+    return Command(box, "startEngraving", tarv_startEngraving, TarvBoxSimulator_StartEngraving);
 }
 
 bool TarvBox_PauseEngraving(TarvBox* box) {
-    return command(box, "pauseEngraving", tarv_pauseEngraving, TarvBoxSimulator_PauseEngraving);
+    return Command(box, "pauseEngraving", tarv_pauseEngraving, TarvBoxSimulator_PauseEngraving);
 }
 
 bool TarvBox_ResumeEngraving(TarvBox* box) {
-    return command(box, "resumeEngraving", tarv_resumeEngraving, TarvBoxSimulator_ResumeEngraving);
+    return Command(box, "resumeEngraving", tarv_resumeEngraving, TarvBoxSimulator_ResumeEngraving);
 }
 
 bool TarvBox_StopEngraving(TarvBox* box) {
-    const bool done = command(box, "stopEngraving", tarv_stopEngraving, TarvBoxSimulator_StopEngraving);
+    const bool done = Command(box, "stopEngraving", tarv_stopEngraving, TarvBoxSimulator_StopEngraving);
     if (box) TarvDebugImage_Close(box->debugImage, true);
     return done;
 }
@@ -545,10 +545,10 @@ bool TarvBox_StopEngraving(TarvBox* box) {
 // Drives.
 
 bool TarvBox_AxialMove(TarvBox* box, DriveSpeed speed, double distance) {
-    return move(box, axial, speed, distance);
+    return Move(box, axial, speed, distance);
 }
 bool TarvBox_FocusMove(TarvBox* box, DriveSpeed speed, double distance) {
-    return move(box, focus, speed, distance);
+    return Move(box, focus, speed, distance);
 }
 
 bool TarvBox_AxialMoveAbsolute(TarvBox* box, DriveSpeed speed, double position) {
@@ -559,24 +559,24 @@ bool TarvBox_FocusMoveAbsolute(TarvBox* box, DriveSpeed speed, double position) 
 }
 
 void TarvBox_AxialStop(TarvBox* box, DriveStop mode) {
-    stop(box, axial, mode);
+    Stop(box, axial, mode);
 }
 void TarvBox_FocusStop(TarvBox* box, DriveStop mode) {
-    stop(box, focus, mode);
+    Stop(box, focus, mode);
 }
 
 bool TarvBox_AxialReset(TarvBox* box) {
-    return command(box, "axialReset", tarv_axialReset, TarvBoxSimulator_AxialReset);
+    return Command(box, "axialReset", tarv_axialReset, TarvBoxSimulator_AxialReset);
 }
 bool TarvBox_FocusReset(TarvBox* box) {
-    return command(box, "focusReset", tarv_focusReset, TarvBoxSimulator_FocusReset);
+    return Command(box, "focusReset", tarv_focusReset, TarvBoxSimulator_FocusReset);
 }
 
 bool TarvBox_AxialReference(TarvBox* box) {
-    return command(box, "axialReference", tarv_axialReference, TarvBoxSimulator_AxialReference);
+    return Command(box, "axialReference", tarv_axialReference, TarvBoxSimulator_AxialReference);
 }
 bool TarvBox_FocusReference(TarvBox* box) {
-    return command(box, "focusReference", tarv_focusReference, TarvBoxSimulator_FocusReference);
+    return Command(box, "focusReference", tarv_focusReference, TarvBoxSimulator_FocusReference);
 }
 
 void TarvBox_SetAxialOffset(TarvBox* box, std::uint32_t steps) {
@@ -625,14 +625,14 @@ bool TarvBox_CheckStepperConfig(const FVstepperConfig& config, TextOut reason) {
 // Direct beams.
 
 bool TarvBox_EnableDirectAccess(TarvBox* box, bool enable) {
-    return command(
+    return Command(
         box, "enableDirectAccess",
         [=](TarvDeviceHandle board, bool* ok) { tarv_enableDirectAccess(board, enable, ok); },
         [=](TarvBoxSimulator* client) { return TarvBoxSimulator_EnableDirectAccess(client, enable); });
 }
 
 void TarvBox_SetBeamToLevel(TarvBox* box, std::uint32_t beam, double level) {
-    ask(
+    Ask(
         box, "setBeamToLevel", logged,
         [=](TarvDeviceHandle board, bool* ok) {
             tarv_setBeamToLevel(board, static_cast<std::int32_t>(beam), level, ok);

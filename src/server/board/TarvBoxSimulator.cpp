@@ -25,16 +25,16 @@ constexpr std::size_t ringSize = 32768;
 constexpr std::int32_t answerTime = 3000; // ms
 constexpr int connectionAttempts = 300;   // every 10 ms
 
-bool connect(TarvBoxSimulator& client) {
+bool Connect(TarvBoxSimulator& client) {
     client.connection = Socket_Connect(client.host, port, ringSize);
     Socket_SetNoDelay(client.connection, true);
     return bool(client.connection);
 }
 
-bool reconnect(TarvBoxSimulator& client) {
+bool Reconnect(TarvBoxSimulator& client) {
     Socket_CloseConn(client.connection);
     for (int attempt = 0; attempt < connectionAttempts; ++attempt) {
-        if (connect(client)) return true;
+        if (Connect(client)) return true;
         Utility_Delay(10);
     }
     return false;
@@ -49,9 +49,9 @@ template <class... Arguments> void logError(const FVrequest* request, std::uint3
                                     std::forward<Arguments>(arguments)...));
 }
 
-bool send(TarvBoxSimulator& client, const FVrequest* request) {
+bool Send(TarvBoxSimulator& client, const FVrequest* request) {
     if (client.connection) Socket_Available(*client.connection); // notices that the simulator has gone
-    if (Socket_GetConnStatus(client.connection) != SocketStatus::Open && !reconnect(client)) {
+    if (Socket_GetConnStatus(client.connection) != SocketStatus::Open && !Reconnect(client)) {
         FVlog_LogMessage(FVlog_log, FVmessage_Create(FVmessageCategory::Error, peerName, 5,
                                                      "Cannot connect to TarvBoxSimulator"));
         return false;
@@ -101,7 +101,7 @@ public:
 
     // Without an answer. What became of it is logged; only a null client is a failure.
     bool command() {
-        if (client_ && !send(*client_, request_)) logError(request_, 4, "cannot send request");
+        if (client_ && !Send(*client_, request_)) logError(request_, 4, "cannot send request");
         return client_ != nullptr;
     }
 
@@ -119,7 +119,7 @@ public:
 
 private:
     Owned<FVrequest> query() {
-        return client_ && send(*client_, request_) ? waitForAnswer(*client_, request_) : nullptr;
+        return client_ && Send(*client_, request_) ? waitForAnswer(*client_, request_) : nullptr;
     }
 
     template <class Value> Value result(bool (*get)(FVrequest*, std::string_view, Value&)) {
@@ -134,11 +134,11 @@ private:
     Owned<FVrequest> request_;
 };
 
-bool command(TarvBoxSimulator* client, std::string_view name) {
+bool Command(TarvBoxSimulator* client, std::string_view name) {
     return Request(client, name).command();
 }
 
-bool move(TarvBoxSimulator* client, std::string_view name, std::string_view parameter,
+bool Move(TarvBoxSimulator* client, std::string_view name, std::string_view parameter,
           Owned<FVparameter> value, DriveSpeed speed) {
     return Request(client, name)
         .add(parameter, std::move(value))
@@ -146,15 +146,15 @@ bool move(TarvBoxSimulator* client, std::string_view name, std::string_view para
         .command();
 }
 
-void stop(TarvBoxSimulator* client, std::string_view name, DriveStop mode) {
+void Stop(TarvBoxSimulator* client, std::string_view name, DriveStop mode) {
     Request(client, name).add("emergency", FVparameter_CreateBool(mode == DriveStop::Emergency)).command();
 }
 
-bool set(TarvBoxSimulator* client, std::string_view name, std::string_view parameter, std::uint32_t value) {
+bool Set(TarvBoxSimulator* client, std::string_view name, std::string_view parameter, std::uint32_t value) {
     return Request(client, name).add(parameter, FVparameter_CreateCard(value)).command();
 }
 
-void read(TarvBoxSimulator* client, std::string_view name, StatusReading reading,
+void Read(TarvBoxSimulator* client, std::string_view name, StatusReading reading,
           const FVrecordDef* definition, void* record) {
     Request(client, name)
         .add("blockingCall", FVparameter_CreateBool(reading == StatusReading::Fresh))
@@ -180,7 +180,7 @@ Owned<TarvBoxSimulator> TarvBoxSimulator_Open(std::string_view host) {
 
     Owned<TarvBoxSimulator> client = MakeOwned<TarvBoxSimulator>();
     client->host = host.empty() ? "localhost" : host;
-    return connect(*client) ? std::move(client) : nullptr;
+    return Connect(*client) ? std::move(client) : nullptr;
 }
 
 void TarvBoxSimulator_Close(Owned<TarvBoxSimulator>& client) {
@@ -224,15 +224,15 @@ void TarvBoxSimulator_GetStatus(TarvBoxSimulator* client, TarvStatus& status) {
 }
 void TarvBoxSimulator_GetPlotState(TarvBoxSimulator* client, StatusReading reading, TarvPlotState& state) {
     TarvBox_InitTarvPlotState(state);
-    read(client, "getPlotState", reading, TarvBox_tarvPlotStateDef, &state);
+    Read(client, "getPlotState", reading, TarvBox_tarvPlotStateDef, &state);
 }
 void TarvBoxSimulator_GetAxialStatus(TarvBoxSimulator* client, StatusReading reading, AxialStatus& status) {
     TarvBox_InitAxialStatus(status);
-    read(client, "getAxialStatus", reading, TarvBox_axialStatusDef, &status);
+    Read(client, "getAxialStatus", reading, TarvBox_axialStatusDef, &status);
 }
 void TarvBoxSimulator_GetFocusStatus(TarvBoxSimulator* client, StatusReading reading, FocusStatus& status) {
     TarvBox_InitFocusStatus(status);
-    read(client, "getFocusStatus", reading, TarvBox_focusStatusDef, &status);
+    Read(client, "getFocusStatus", reading, TarvBox_focusStatusDef, &status);
 }
 
 // Engraving.
@@ -260,58 +260,58 @@ void TarvBoxSimulator_SkipToEngravingPosition(TarvBoxSimulator& client, std::int
 }
 
 void TarvBoxSimulator_SignalEndOfDownloads(TarvBoxSimulator* client) {
-    command(client, "signalEndOfDownloads");
+    Command(client, "signalEndOfDownloads");
 }
 bool TarvBoxSimulator_StartEngraving(TarvBoxSimulator* client) {
-    return command(client, "startEngraving");
+    return Command(client, "startEngraving");
 }
 bool TarvBoxSimulator_StopEngraving(TarvBoxSimulator* client) {
-    return command(client, "stopEngraving");
+    return Command(client, "stopEngraving");
 }
 bool TarvBoxSimulator_PauseEngraving(TarvBoxSimulator* client) {
-    return command(client, "pauseEngraving");
+    return Command(client, "pauseEngraving");
 }
 bool TarvBoxSimulator_ResumeEngraving(TarvBoxSimulator* client) {
-    return command(client, "resumeEngraving");
+    return Command(client, "resumeEngraving");
 }
 
 // Drives.
 
 bool TarvBoxSimulator_AxialMove(TarvBoxSimulator* client, DriveSpeed speed, std::int32_t steps) {
-    return move(client, "axialMove", "steps", FVparameter_CreateInt(steps), speed);
+    return Move(client, "axialMove", "steps", FVparameter_CreateInt(steps), speed);
 }
 bool TarvBoxSimulator_FocusMove(TarvBoxSimulator* client, DriveSpeed speed, std::int32_t steps) {
-    return move(client, "focusMove", "steps", FVparameter_CreateInt(steps), speed);
+    return Move(client, "focusMove", "steps", FVparameter_CreateInt(steps), speed);
 }
 bool TarvBoxSimulator_AxialMoveAbsolute(TarvBoxSimulator* client, DriveSpeed speed, std::uint32_t position) {
-    return move(client, "axialMoveAbsolute", "position", FVparameter_CreateCard(position), speed);
+    return Move(client, "axialMoveAbsolute", "position", FVparameter_CreateCard(position), speed);
 }
 bool TarvBoxSimulator_FocusMoveAbsolute(TarvBoxSimulator* client, DriveSpeed speed, std::uint32_t position) {
-    return move(client, "focusMoveAbsolute", "position", FVparameter_CreateCard(position), speed);
+    return Move(client, "focusMoveAbsolute", "position", FVparameter_CreateCard(position), speed);
 }
 
 void TarvBoxSimulator_AxialStop(TarvBoxSimulator* client, DriveStop mode) {
-    stop(client, "axialStop", mode);
+    Stop(client, "axialStop", mode);
 }
 void TarvBoxSimulator_FocusStop(TarvBoxSimulator* client, DriveStop mode) {
-    stop(client, "focusStop", mode);
+    Stop(client, "focusStop", mode);
 }
 
 bool TarvBoxSimulator_AxialReset(TarvBoxSimulator* client) {
-    return command(client, "axialReset");
+    return Command(client, "axialReset");
 }
 bool TarvBoxSimulator_FocusReset(TarvBoxSimulator* client) {
-    return command(client, "focusReset");
+    return Command(client, "focusReset");
 }
 bool TarvBoxSimulator_AxialReference(TarvBoxSimulator* client) {
-    return command(client, "axialReference");
+    return Command(client, "axialReference");
 }
 bool TarvBoxSimulator_FocusReference(TarvBoxSimulator* client) {
-    return command(client, "focusReference");
+    return Command(client, "focusReference");
 }
 
 bool TarvBoxSimulator_SetNumEncoderTicks(TarvBoxSimulator* client, std::uint32_t ticks) {
-    return set(client, "setNumEncoderTicks", "encoderTicks", ticks);
+    return Set(client, "setNumEncoderTicks", "encoderTicks", ticks);
 }
 bool TarvBoxSimulator_SetAxialConfig(TarvBoxSimulator* client, const FVstepperConfig& config) {
     return Request(client, "setAxialConfig").add(&config, FVconfiguration_stepperConfigDef).command();
@@ -320,10 +320,10 @@ bool TarvBoxSimulator_SetFocusConfig(TarvBoxSimulator* client, const FVstepperCo
     return Request(client, "setFocusConfig").add(&config, FVconfiguration_stepperConfigDef).command();
 }
 bool TarvBoxSimulator_SetAxialSignalPolarities(TarvBoxSimulator* client, std::uint32_t polarities) {
-    return set(client, "setAxialSignalPolarities", "polarities", polarities);
+    return Set(client, "setAxialSignalPolarities", "polarities", polarities);
 }
 bool TarvBoxSimulator_SetFocusSignalPolarities(TarvBoxSimulator* client, std::uint32_t polarities) {
-    return set(client, "setFocusSignalPolarities", "polarities", polarities);
+    return Set(client, "setFocusSignalPolarities", "polarities", polarities);
 }
 
 // Direct beams.

@@ -49,7 +49,7 @@ void Free(TarvDebugImage* images) noexcept {
 
 namespace {
 
-void warn(std::string_view text) {
+void Warn(std::string_view text) {
     OutIn_WriteStringLn(FileIO_stderr, text);
 }
 
@@ -84,7 +84,7 @@ bool addImage(TarvDebugImage& set, const ImageParameters& parameters, std::strin
     params.linesCMy = parameters.linesCMy;
     image.file = STileFil_Create(image.temporary, STileFilPattern::Rows, params);
     if (!image.file)
-        warn(SPrintf_Format("Cannot create debug image: %s (SBlckFil_error = %d)", image.name,
+        Warn(SPrintf_Format("Cannot create debug image: %s (SBlckFil_error = %d)", image.name,
                             static_cast<unsigned>(SBlckFil_error)));
     return bool(image.file);
 }
@@ -108,7 +108,7 @@ bool addImages(TarvDebugImage& set, const ImageParameters& parameters) {
     return addImage(set, parameters, "-head0") && addImage(set, parameters, "-head1");
 }
 
-void discard(TarvDebugImage& set) {
+void Discard(TarvDebugImage& set) {
     for (Image& image : set.images) STileFil_Discard(image.file);
     set.images.clear();
 }
@@ -126,7 +126,7 @@ Owned<TarvDebugImage> TarvDebugImage_Create(const ImageParameters& parameters) {
     set->advancePerRotation = parameters.advancePerRotation;
     set->scan = SScan_Create(1, set->pixels, false);
     if (set->scan && addImages(*set, parameters)) return set;
-    discard(*set);
+    Discard(*set);
     return nullptr;
 }
 
@@ -152,14 +152,14 @@ void TarvDebugImage_WriteBuffer(TarvDebugImage* images, BytesIn buffer) {
         std::uint8_t any = 0;
         for (std::size_t x = 0; x < set.pixels && !used[lane]; ++x) any |= bytes[x * TarvNumBeams + lane];
         if (any != 0)
-            warn(SPrintf_Format("Revolution %d: Engraving data of unused beam %d not empty!!!", set.rotations,
+            Warn(SPrintf_Format("Revolution %d: Engraving data of unused beam %d not empty!!!", set.rotations,
                                 lane));
     }
     ++set.rotations;
     set.advancePos += set.advancePerRotation;
     if (written) return;
-    warn("Cannot write debug image: " + set.images[0].name);
-    discard(set); // on a full disk others need the room
+    Warn("Cannot write debug image: " + set.images[0].name);
+    Discard(set); // on a full disk others need the room
 }
 
 // Lines that nobody writes are white.
@@ -183,7 +183,7 @@ void TarvDebugImage_GetFilename(const TarvDebugImage* images, TextOut name) {
 void TarvDebugImage_Close(Owned<TarvDebugImage>& images, bool remove) {
     if (!images) return;
     const ErrorLevel level;
-    if (remove) discard(*images);
+    if (remove) Discard(*images);
     for (Image& image : images->images) {
         STileFil_Close(image.file);
         if (SBlckFil_error == SBlckFilError::None) {
@@ -191,7 +191,7 @@ void TarvDebugImage_Close(Owned<TarvDebugImage>& images, bool remove) {
             DirAcces_AtomicRename(image.temporary, image.name);
         } else {
             DirAcces_RemoveFile(image.temporary);
-            warn("Cannot write debug image: " + image.name);
+            Warn("Cannot write debug image: " + image.name);
         }
     }
     images = nullptr;

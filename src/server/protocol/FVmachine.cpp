@@ -67,7 +67,7 @@ void acceptClient(FVmachine& machine) {
 }
 
 // Takes in what has arrived of the next request. TRUE when it is whole.
-bool collect(Client& client) {
+bool Collect(Client& client) {
     SocketConnection& connection = *client.connection;
     bool done = false;
     if (!client.length) {
@@ -87,7 +87,7 @@ bool collect(Client& client) {
 }
 
 // A front-end that doesn't take what it is sent holds nobody up: what finds no room is not sent.
-bool send(FVmachine* machine, const FVrequest* request, bool flush) {
+bool Send(FVmachine* machine, const FVrequest* request, bool flush) {
     if (!machine || !machine->client) return false;
     SocketConnection* connection = machine->client->connection;
     // First of all what has come from it, which a connection that breaks would lose.
@@ -103,7 +103,7 @@ void sendValue(FVmachine* machine, std::string_view name, std::string_view param
     if (!machine || !machine->client) return;
     const Owned<FVrequest> request = FVrequest_Create(name, FVmachine_peerName);
     FVrequest_AddParameter(request, parameter, std::move(value));
-    send(machine, request, false);
+    Send(machine, request, false);
 }
 
 bool isComplete(const FVmachineStatus& status) {
@@ -205,7 +205,7 @@ bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request) {
     Client& client = *machine->client;
 
     if (!client.busySince) client.busySince = Clock::now();
-    while (Clock::now() - *client.busySince < longestService && collect(client)) {
+    while (Clock::now() - *client.busySince < longestService && Collect(client)) {
         client.length.reset();
         Owned<FVmessage> message;
         if (FVrequest_Parse(client.bytes, "TarvBoxServer", request, message)) return true;
@@ -217,7 +217,7 @@ bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request) {
         FVlog_LogMessage(FVlog_log, FVmessage_With(FVmessage_Create(FVmessageCategory::Error, "FVrequest", 2,
                                                                     "Cannot read request (%s bytes)"),
                                                    *client.length));
-    if (outOfStep || (Socket_GetConnStatus(client.connection) != SocketStatus::Open && !collect(client))) {
+    if (outOfStep || (Socket_GetConnStatus(client.connection) != SocketStatus::Open && !Collect(client))) {
         Socket_CloseConnWithoutFlush(client.connection);
         machine->client.reset();
     }
@@ -225,7 +225,7 @@ bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request) {
 }
 
 bool FVmachine_SendRequest(FVmachine* machine, const FVrequest* request, bool flush) {
-    return send(machine, request, flush);
+    return Send(machine, request, flush);
 }
 
 void FVmachine_SendStatus(FVmachine* machine, const FVmachineStatus& status) {
@@ -259,7 +259,7 @@ void FVmachine_SendStatus(FVmachine* machine, const FVmachineStatus& status) {
         Socket_TryFlush(client.connection);
         return;
     }
-    if (!send(machine, request, false)) return;
+    if (!Send(machine, request, false)) return;
     // Only what was sent: a value that creeps is sent once it has moved far enough.
     FVrecord_Update(FVrequest_GetParameterTableRef(request), 0, &client.lastStatus, statusDef);
     client.lastStatus.status = status.status;
@@ -278,7 +278,7 @@ void FVmachine_SendMessage(FVmachine* machine, const FVmessage* message) {
     FVrequest_AddParameter(request, "category", FVparameter_CreateString(category));
     FVrequest_AddParameter(request, "text", FVparameter_CreateString(text));
     FVrequest_AddParameter(request, "text_i18n", FVparameter_CreateString(translated));
-    send(machine, request, false);
+    Send(machine, request, false);
 }
 
 void FVmachine_SetLaserLampCurrent(FVmachine* machine, double current) {
@@ -304,7 +304,7 @@ void FVmachine_SendSignals(FVmachine* machine, std::initializer_list<std::pair<F
             request, std::to_string(number) + "_" + std::string(name.empty() ? "UNKNOWN_SIGNAL" : name),
             FVparameter_CreateBool(value));
     }
-    if (send(machine, request, false)) machine->signals.clear();
+    if (Send(machine, request, false)) machine->signals.clear();
 }
 
 void FVmachine_LogEngravingEnd(FVmachine* machine, bool successful) {

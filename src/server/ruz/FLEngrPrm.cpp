@@ -40,7 +40,7 @@ constinit SIdPoolId returnModeId = SIdPool_NoName;
 constinit SIdPoolId multiChannelId = SIdPool_NoName;
 constinit SIdPoolId trackRepeatId = SIdPool_NoName;
 
-template <class T, std::size_t N> const Field<T>* find(const Field<T> (&fields)[N], SIdPoolId id) {
+template <class T, std::size_t N> const Field<T>* Find(const Field<T> (&fields)[N], SIdPoolId id) {
     for (const Field<T>& field : fields)
         if (field.id == id) return &field;
     return nullptr;
@@ -114,8 +114,8 @@ void FLEngrPrm_Generate(SIdPoolId id, const FLEngraveParams& params) {
 }
 
 void FLEngrPrm_ReadParams(FLEngraveParams& params, SIdPoolId field) {
-    if (const auto* real = find(reals, field)) return SDataIO_ReadReal(params.*real->member);
-    if (const auto* flag = find(flags, field)) return SDataIO_ReadBool(params.*flag->member);
+    if (const auto* real = Find(reals, field)) return SDataIO_ReadReal(params.*real->member);
+    if (const auto* flag = Find(flags, field)) return SDataIO_ReadBool(params.*flag->member);
     if (field == inversId) return SDataIO_ReadBool(params.NotInverse);
     if (field == trackRepeatId) return SDataIO_ReadInt(params.TrackRepeat);
     if (field == advanceModeId) {

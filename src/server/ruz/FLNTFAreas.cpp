@@ -38,7 +38,7 @@ void appendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
     ++ruz.unlayeredAreaCount;
 }
 
-void widen(FLNTFHandle& ruz, const FLNTFAreaParams& params) {
+void Widen(FLNTFHandle& ruz, const FLNTFAreaParams& params) {
     ruz.engravingWidth = std::max(ruz.engravingWidth, params.positionX + params.width);
 }
 
@@ -194,7 +194,7 @@ void FLNTF_AddQGFAndTracks(FLNTFHandle* ruz, std::int32_t tracks, TextOut fileNa
     area->QGFNumber = ++ruz->qgfCount;
     area->params = params;
     area->tracksToEngrave = tracks;
-    widen(*ruz, params);
+    Widen(*ruz, params);
     appendArea(*ruz, std::move(area));
     FLNTF_GetQGFFilename(ruz, ruz->qgfCount, fileName);
 }
@@ -214,7 +214,7 @@ void FLNTF_AddArea(FLNTFHandle* ruz, std::int32_t qgfNumber, const FLNTFAreaPara
     area->params = params;
     area->params.width = first->params.width;
     area->tracksToEngrave = first->tracksToEngrave;
-    widen(*ruz, params);
+    Widen(*ruz, params);
     appendArea(*ruz, std::move(area));
 }
 

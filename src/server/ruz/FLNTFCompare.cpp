@@ -6,7 +6,7 @@
 
 namespace {
 
-bool near(double a, double b) {
+bool Near(double a, double b) {
     return std::abs(a - b) < 1e-7;
 }
 
@@ -14,7 +14,7 @@ bool nearLength(double a, double b) {
     return std::abs(a - b) < 1e-4;
 }
 
-bool differ(TextOut message, std::string_view reason) {
+bool Differ(TextOut message, std::string_view reason) {
     message.set(reason);
     return false;
 }
@@ -24,28 +24,28 @@ bool equalHeaders(const FLNTFHandle& a, const FLNTFHandle& b, bool ignoreKindAnd
            a.unlayeredAreaCount == b.unlayeredAreaCount && a.tracksToEngrave == b.tracksToEngrave &&
            a.lutCount == b.lutCount &&
            (ignoreKindAndWidth ||
-            (a.engraveKindSet == b.engraveKindSet && near(a.engravingWidth, b.engravingWidth)));
+            (a.engraveKindSet == b.engraveKindSet && Near(a.engravingWidth, b.engravingWidth)));
 }
 
 bool equalAreaDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
     if (!a.areaDir && !b.areaDir) return true;
-    if (!a.areaDir || !b.areaDir) return differ(message, "area directory missing");
-    if (a.areaCount != b.areaCount) return differ(message, "different number of area directory entries");
+    if (!a.areaDir || !b.areaDir) return Differ(message, "area directory missing");
+    if (a.areaCount != b.areaCount) return Differ(message, "different number of area directory entries");
     for (std::int32_t i = 1; i <= a.areaCount; ++i)
         if (!FLNTF_EqualAreas(FLNTF_AreaAt(a, i), FLNTF_AreaAt(b, i)))
-            return differ(message, SPrintf_Format("different area directories (entry %d)", i));
+            return Differ(message, SPrintf_Format("different area directories (entry %d)", i));
     return true;
 }
 
 bool equalLutDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
     if (!a.lutDir && !b.lutDir) return true;
-    if (!a.lutDir || !b.lutDir) return differ(message, "LUT directory missing");
+    if (!a.lutDir || !b.lutDir) return Differ(message, "LUT directory missing");
     if (a.lutDir->size() != b.lutDir->size())
-        return differ(message, "different number of LUT directory entries");
+        return Differ(message, "different number of LUT directory entries");
     for (std::size_t i = 0; i < a.lutDir->size(); ++i) {
         const FLNTFLutEntry &first = (*a.lutDir)[i], &second = (*b.lutDir)[i];
         if (!FLNTF_EqualLutParams(first.params, second.params) || !FLNTF_EqualLuts(first.Lut, second.Lut))
-            return differ(message, SPrintf_Format("different LUT directories (entry %d)", i + 1));
+            return Differ(message, SPrintf_Format("different LUT directories (entry %d)", i + 1));
     }
     return true;
 }
@@ -55,10 +55,10 @@ bool equalLutDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
 bool FLNTF_Equal(const FLNTFHandle* a, const FLNTFHandle* b, bool ignoreKindAndWidth, TextOut message) {
     message.set("");
     if (a == b) return true;
-    if (!a || !b) return differ(message, "invalid handle");
+    if (!a || !b) return Differ(message, "invalid handle");
     if (a->batch != b->batch) return false;
-    if (!equalHeaders(*a, *b, ignoreKindAndWidth)) return differ(message, "different headers");
-    if (!FLNTF_EqualParams(a->params, b->params)) return differ(message, "different parameters");
+    if (!equalHeaders(*a, *b, ignoreKindAndWidth)) return Differ(message, "different headers");
+    if (!FLNTF_EqualParams(a->params, b->params)) return Differ(message, "different parameters");
     return equalAreaDirs(*a, *b, message) && equalLutDirs(*a, *b, message);
 }
 
@@ -68,24 +68,24 @@ bool FLNTF_EqualParams(const FLNTFParams& a, const FLNTFParams& b) {
            a.NotInverse == b.NotInverse && a.InverseOverride == b.InverseOverride &&
            a.MultiChannel == b.MultiChannel && a.MirrorX == b.MirrorX && a.MirrorY == b.MirrorY &&
            a.MirrorRotation == b.MirrorRotation && a.ReturnMode == b.ReturnMode && a.Material == b.Material &&
-           near(a.LaserIntensity, b.LaserIntensity) && near(a.RotationSpeed, b.RotationSpeed) &&
-           near(a.CylinderRadius, b.CylinderRadius) && nearLength(a.OffsetX, b.OffsetX) &&
+           Near(a.LaserIntensity, b.LaserIntensity) && Near(a.RotationSpeed, b.RotationSpeed) &&
+           Near(a.CylinderRadius, b.CylinderRadius) && nearLength(a.OffsetX, b.OffsetX) &&
            nearLength(a.OffsetY, b.OffsetY) && nearLength(a.FocusOffset, b.FocusOffset) &&
            nearLength(a.FocusTracking, b.FocusTracking) &&
            nearLength(a.CrowningRadiusDelta, b.CrowningRadiusDelta) &&
-           near(a.LaserLampCurrent, b.LaserLampCurrent) && a.TrackRepeat == b.TrackRepeat &&
+           Near(a.LaserLampCurrent, b.LaserLampCurrent) && a.TrackRepeat == b.TrackRepeat &&
            a.TrackRepeatOverride == b.TrackRepeatOverride && a.TrackRepeatMode == b.TrackRepeatMode &&
            a.TrackOverlay == b.TrackOverlay && a.TrackOverlayOverride == b.TrackOverlayOverride &&
-           a.ShiftedTrackRepeatMode == b.ShiftedTrackRepeatMode && near(a.BeamWidth, b.BeamWidth) &&
-           a.BeamWidthOverride == b.BeamWidthOverride && near(a.BeamDistance, b.BeamDistance) &&
-           near(a.BeamIntensFacb0, b.BeamIntensFacb0) && near(a.BeamIntensFaca1, b.BeamIntensFaca1) &&
+           a.ShiftedTrackRepeatMode == b.ShiftedTrackRepeatMode && Near(a.BeamWidth, b.BeamWidth) &&
+           a.BeamWidthOverride == b.BeamWidthOverride && Near(a.BeamDistance, b.BeamDistance) &&
+           Near(a.BeamIntensFacb0, b.BeamIntensFacb0) && Near(a.BeamIntensFaca1, b.BeamIntensFaca1) &&
            a.HelixCompensation == b.HelixCompensation && a.RandomizeHelixComp == b.RandomizeHelixComp &&
            a.HelixCompensationMode == b.HelixCompensationMode && a.BeamShiftCount == b.BeamShiftCount &&
            a.NoFastAdvance == b.NoFastAdvance && a.InterruptAfterTrack == b.InterruptAfterTrack &&
            a.NewAdvanceMode == b.NewAdvanceMode && a.EngravingMode == b.EngravingMode &&
            a.Channel2Signal == b.Channel2Signal && a.Pulsed == b.Pulsed &&
            a.BaseIntensity == b.BaseIntensity && a.AreaInterruptMode == b.AreaInterruptMode &&
-           near(a.ScaleX, b.ScaleX) && a.NoFocusReturn == b.NoFocusReturn &&
+           Near(a.ScaleX, b.ScaleX) && a.NoFocusReturn == b.NoFocusReturn &&
            a.QGFMultiSend == b.QGFMultiSend && FLTypes_EqualBrushParams(a.brush, b.brush) &&
            FLTypes_EqualLayerParams(a.layer, b.layer) && a.Description == b.Description &&
            a.LaserGradation == b.LaserGradation;
@@ -101,10 +101,10 @@ bool FLNTF_EqualAreas(const FLNTFArea* a, const FLNTFArea* b) {
 }
 
 bool FLNTF_EqualAreaParams(const FLNTFAreaParams& a, const FLNTFAreaParams& b) {
-    return near(a.positionX, b.positionX) && near(a.positionY, b.positionY) && near(a.width, b.width) &&
-           near(a.beamDistance, b.beamDistance) && near(a.beamIntensFacb0, b.beamIntensFacb0) &&
-           near(a.beamIntensFaca1, b.beamIntensFaca1) && near(a.focusOffset, b.focusOffset) &&
-           near(a.laserIntensFac, b.laserIntensFac) && near(a.rotationSpeedDelta, b.rotationSpeedDelta) &&
+    return Near(a.positionX, b.positionX) && Near(a.positionY, b.positionY) && Near(a.width, b.width) &&
+           Near(a.beamDistance, b.beamDistance) && Near(a.beamIntensFacb0, b.beamIntensFacb0) &&
+           Near(a.beamIntensFaca1, b.beamIntensFaca1) && Near(a.focusOffset, b.focusOffset) &&
+           Near(a.laserIntensFac, b.laserIntensFac) && Near(a.rotationSpeedDelta, b.rotationSpeedDelta) &&
            a.interruptMode == b.interruptMode && a.returnFocusOnInterrupt == b.returnFocusOnInterrupt &&
            a.brushMode == b.brushMode && a.cleanExhauster == b.cleanExhauster && a.inverse == b.inverse &&
            a.mirrorX == b.mirrorX && a.engraveKindSet == b.engraveKindSet &&

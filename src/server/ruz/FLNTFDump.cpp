@@ -13,7 +13,7 @@ template <std::size_t N, class Enum> std::string_view nameOf(const std::string_v
     return index < N ? names[index] : "???";
 }
 
-std::string_view truth(bool value) {
+std::string_view Truth(bool value) {
     return value ? "TRUE" : "FALSE";
 }
 
@@ -34,7 +34,7 @@ public:
     void text(std::string_view name, std::string_view value) { format("%-24!s = %s", name, value); }
     void integer(std::string_view name, std::int64_t value) { text(name, std::to_string(value)); }
     void real(std::string_view name, double value) { text(name, SPrintf_Format("%10.8f", value)); }
-    void flag(std::string_view name, bool value) { text(name, truth(value)); }
+    void flag(std::string_view name, bool value) { text(name, Truth(value)); }
 
     void job(const FLNTFHandle& ruz);
     void area(std::int32_t number, const FLNTFArea* area);
@@ -101,7 +101,7 @@ void Dump::job(const FLNTFHandle& ruz) {
     integer("ShiftedTrackRepeatMode", p.ShiftedTrackRepeatMode);
     integer("TracksToEngrave", FLNTF_CalcLayeredTracksToEngrave(&ruz));
     text("HelixCompensation", SPrintf_Format("%d (by Dravimo)", p.HelixCompensation));
-    text("RandomizeHelixComp", SPrintf_Format("%s (by Dravimo)", truth(p.RandomizeHelixComp)));
+    text("RandomizeHelixComp", SPrintf_Format("%s (by Dravimo)", Truth(p.RandomizeHelixComp)));
     text("HelixCompensationMode",
          SPrintf_Format("%s (by control software)",
                         nameOf({"NO_COMP", "STANDARD_COMP", "RANDOMIZED_COMP"}, p.HelixCompensationMode)));

@@ -8,7 +8,7 @@
 
 namespace {
 
-bool fail(TextOut message, std::uint32_t code, std::int32_t number = 0) {
+bool Fail(TextOut message, std::uint32_t code, std::int32_t number = 0) {
     std::string text;
     Messages_GetMsg("FLNTF", code, text);
     message.set(SPrintf_Format(text, number));
@@ -58,11 +58,11 @@ public:
     bool finish(TextOut message) {
         if (full_) {
             FLNTF_Error(ntfTooManyAreas);
-            return fail(message, 200 + ntfTooManyAreas);
+            return Fail(message, 200 + ntfTooManyAreas);
         }
         std::int32_t defined = 0;
         for (std::int32_t i = 1; i <= ruz_.areaCount; ++i) defined += FLNTF_AreaAt(ruz_, i) != nullptr;
-        if (count_ == 0 && defined > 0) return fail(message, 104);
+        if (count_ == 0 && defined > 0) return Fail(message, 104);
         ruz_.areaDir = std::move(areas_);
         ruz_.areaCount = count_;
         ruz_.unlayeredAreaCount = defined; // empty slots are gone
@@ -125,7 +125,7 @@ bool rebuildAreas(FLNTFHandle& ruz, TextOut message) {
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
         Owned<FLNTFArea>& area = (*areas)[static_cast<std::size_t>(i) - 1];
         area = FLNTF_RebuildArea(&ruz, i);
-        if (!area) return fail(message, 103, i);
+        if (!area) return Fail(message, 103, i);
     }
     ruz.areaDir = std::move(areas);
     return true;
@@ -135,7 +135,7 @@ bool rebuildAreas(FLNTFHandle& ruz, TextOut message) {
 
 bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
     message.set("");
-    if (!ruz) return fail(message, 101);
+    if (!ruz) return Fail(message, 101);
     if (!ruz->writable) return true;
     completeRange(ruz->params.layer);
     Expansion expansion(*ruz);

@@ -24,7 +24,7 @@ std::optional<Gradation> loadGradation(std::string_view name) {
     return tables[0].levels;
 }
 
-std::int32_t rounded(double value) {
+std::int32_t Rounded(double value) {
     using Limits = std::numeric_limits<std::int32_t>;
     return static_cast<std::int32_t>(std::clamp<double>(value + 0.5, Limits::min(), Limits::max()));
 }
@@ -54,14 +54,14 @@ private:
         const std::int32_t level = gradation_ ? graded(i) : x;
         const std::int32_t least = std::min(low_, high_);
         if (least >= base_) return level;
-        return rounded(double(level - least) * (255 - base_) / (255 - least)) + base_;
+        return Rounded(double(level - least) * (255 - base_) / (255 - least)) + base_;
     }
 
     // One layer of several: rises from the first to the last grey level of its range.
     std::int32_t slice(std::int32_t x) const {
         if (x >= range_.last) return high_;
         if (x < range_.first) return low_;
-        const std::int32_t level = rounded(double(x - range_.first) / (range_.last - range_.first) * 255);
+        const std::int32_t level = Rounded(double(x - range_.first) / (range_.last - range_.first) * 255);
         if (!gradation_) return level;
         return graded(blackLasers_ ? 255 - level : level);
     }
@@ -139,7 +139,7 @@ bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, Text
     FLConfig_LoadSettings(settings);
     const Levels levels(params, gradation, settings.blackLasers3D);
     for (std::int32_t i = 0; i < 256; ++i) {
-        std::int32_t level = rounded(levels.at(i) * params.IntensityFactor);
+        std::int32_t level = Rounded(levels.at(i) * params.IntensityFactor);
         if (FLNTF_binaryLayers) level = level > 127 ? 255 : 0;
         entry.Lut[static_cast<std::size_t>(params.Inverse ? i : 255 - i)] = level;
     }

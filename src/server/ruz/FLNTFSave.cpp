@@ -13,7 +13,7 @@ namespace {
 constexpr std::uint32_t everybody = 0666; // several users of a site work on the same jobs
 
 // What layers and tables make of the job's areas.
-bool normalize(FLNTFHandle& ruz, TextOut message) {
+bool Normalize(FLNTFHandle& ruz, TextOut message) {
     if (ruz.areaCount > ruz.unlayeredAreaCount) FLNTF_ResetLayerRepeats(&ruz);
     if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
     ruz.lutDir = nullptr;
@@ -58,7 +58,7 @@ bool FLNTF_Save(FLNTFHandle* ruz, TextOut message) {
     }
     bool saved = true;
     if (ruz->writable && ruz->modified) {
-        if (!normalize(*ruz, message)) return false;
+        if (!Normalize(*ruz, message)) return false;
         saved = replaceFile(*ruz);
         if (!saved) Messages_GetMsg("FLNTF", 200u + FLNTF_error, message);
     }

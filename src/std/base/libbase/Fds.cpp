@@ -7,7 +7,7 @@
 namespace {
 
 // A bit outside the set would be written over whatever lies behind it.
-void check(int descriptor) {
+void Check(int descriptor) {
     if (descriptor >= 0 && descriptor < FD_SETSIZE) return;
     std::fprintf(stderr, "*** Descriptor %d doesn't fit into a set of %d\n", descriptor, FD_SETSIZE);
     std::abort();
@@ -44,17 +44,17 @@ void FDZERO(FDS& set) {
 }
 
 void FDSET(int descriptor, FDS& set) {
-    check(descriptor);
+    Check(descriptor);
     FD_SET(descriptor, &set.bits);
 }
 
 void FDCLR(int descriptor, FDS& set) {
-    check(descriptor);
+    Check(descriptor);
     FD_CLR(descriptor, &set.bits);
 }
 
 bool FDISSET(int descriptor, const FDS& set) {
-    check(descriptor);
+    Check(descriptor);
     return FD_ISSET(descriptor, &set.bits);
 }
 

@@ -20,7 +20,7 @@ namespace {
 constinit FuCode lastCode = FuCode::None;
 constinit int lastErrno = 0;
 
-bool fail(FuCode code, int systemError, std::string_view path = {}) {
+bool Fail(FuCode code, int systemError, std::string_view path = {}) {
     lastCode = code;
     lastErrno = systemError;
     if (!path.empty()) MsgSupplyAdditionalInfo(path);
@@ -31,14 +31,14 @@ bool fail(FuCode code, int systemError, std::string_view path = {}) {
 // Hands the file over to take(bytes, count) until that answers FALSE.
 template <class Take> bool readBlocks(std::string_view path, FuCode notOpened, FuCode readFailed, Take take) {
     std::FILE* file = std::fopen(std::string(path).c_str(), "rbe");
-    if (!file) return fail(notOpened, errno, path);
+    if (!file) return Fail(notOpened, errno, path);
     std::vector<char> block(32768);
     bool taken = true;
     for (std::size_t count; taken && (count = std::fread(block.data(), 1, block.size(), file)) > 0;)
         taken = take(block.data(), count);
     const int error = std::ferror(file) ? errno : 0;
     std::fclose(file);
-    return error == 0 ? taken : fail(readFailed, error, path);
+    return error == 0 ? taken : Fail(readFailed, error, path);
 }
 
 template <class Digest> bool digestOf(std::string_view path, FuCode readFailed, Owned<Digest> digest,
@@ -105,7 +105,7 @@ bool FuLookup(std::string_view variable, std::string_view defaultList, std::stri
 
 bool FuCat(std::string_view path, std::FILE* output) {
     return readBlocks(path, FuCode::NotOpened, FuCode::ReadFailed, [&](const char* bytes, std::size_t count) {
-        return std::fwrite(bytes, 1, count, output) == count || fail(FuCode::WriteFailed, errno);
+        return std::fwrite(bytes, 1, count, output) == count || Fail(FuCode::WriteFailed, errno);
     });
 }
 
@@ -150,9 +150,9 @@ bool FuGrep(std::FILE* stream, const RegPattern& pattern, std::size_t offset, st
 bool FuGrepPat(std::string_view path, std::string_view pattern, std::size_t offset, std::size_t count,
                int syntax, int search, const FuLine& onMatch) {
     const Owned<RegPattern> compiled = RegComp(pattern, syntax);
-    if (!compiled) return fail(FuCode::BadPattern, RegErrno(), pattern);
+    if (!compiled) return Fail(FuCode::BadPattern, RegErrno(), pattern);
     std::FILE* file = std::fopen(std::string(path).c_str(), "re");
-    if (!file) return fail(FuCode::Unreadable, errno, path);
+    if (!file) return Fail(FuCode::Unreadable, errno, path);
     const bool found = FuGrep(file, *compiled, offset, count, search, onMatch);
     std::fclose(file);
     return found;
