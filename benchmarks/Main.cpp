@@ -1,5 +1,6 @@
 // usage: bench [WORD...]   only the rows with one of the words in their path
 #include "Bench.h"
+#include "Processors.h"
 
 #include "support/Place.h"
 
@@ -7,8 +8,11 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
+#include <malloc.h>
 #include <string>
 #include <string_view>
+#include <sys/personality.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -18,22 +22,34 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
-// Where its memory lies and which processors it gets change the times of a process. So each row is measured
-// in several, and the one in the middle counts.
-constexpr std::size_t fewestProcesses = 3, mostProcesses = 9, fewestRounds = 3;
-constexpr Seconds forARow = std::chrono::seconds(3), forAProcess = std::chrono::milliseconds(150),
+// Where its memory lies changes the times of a process, and so does what other guests of the same machine do.
+// So each row is measured in several processes, all over the run, each on a quiet processor, and the one in
+// the middle counts.
+constexpr std::size_t passes = 27, fewestProcesses = 6, fewestRounds = 2;
+constexpr Seconds forARow = std::chrono::seconds(3), forAProcess = std::chrono::milliseconds(50),
                   sample = std::chrono::milliseconds(1);
+
+struct Result {
+    double path = std::numeric_limits<double>::max(), bound = path; // seconds for a call, of the best round
+
+    double Ratio() const { return path / bound; }
+};
+Result result;
 
 struct Entry {
     std::string_view path, bound;
     Goal goal;
     void (*measure)();
-};
+    std::vector<Result> results = {};
+    Seconds spent = {};
+    bool failed = false;
 
-struct Result {
-    double path = 0, bound = 0, ratio = 0; // seconds for a call
+    // Slow rows leave passes out.
+    bool IsDue(std::size_t pass) const {
+        return !failed &&
+               (spent * passes <= forARow * pass || results.size() + passes - pass <= fewestProcesses);
+    }
 };
-Result result;
 
 std::vector<Entry>& Entries() {
     static std::vector<Entry> entries;
@@ -47,16 +63,10 @@ double Time(FunctionRef<void()> procedure, int calls) {
 }
 
 int CallsForASample(FunctionRef<void()> procedure) {
-    procedure(); // warms up
+    if (Time(procedure, 1) > 10 * sample.count()) return 1;
     int calls = 1;
     while (calls < 1 << 20 && Time(procedure, calls) * calls < sample.count()) calls *= 2;
     return calls;
-}
-
-double Median(std::vector<double>& values) {
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
 }
 
 std::string TimeText(double seconds) {
@@ -69,10 +79,10 @@ std::string TimeText(double seconds) {
     return text;
 }
 
-bool MeasureInAProcess(const Entry& entry) {
+void Measure(Entry& entry) {
+    const auto start = Clock::now();
     int ends[2];
     Require(pipe(ends) == 0, "cannot open a pipe");
-    std::fflush(stdout);
     const pid_t child = fork();
     if (child == 0) {
         entry.measure();
@@ -80,31 +90,27 @@ bool MeasureInAProcess(const Entry& entry) {
         std::_Exit(0);
     }
     close(ends[1]);
-    const bool measured = read(ends[0], &result, sizeof result) == sizeof result;
+    Result measured;
+    entry.failed = read(ends[0], &measured, sizeof measured) != sizeof measured;
+    if (!entry.failed) entry.results.push_back(measured);
     close(ends[0]);
     waitpid(child, nullptr, 0);
-    return measured;
+    entry.spent += Clock::now() - start;
 }
 
-bool Measure(const Entry& entry) {
-    std::vector<Result> results;
-    const auto start = Clock::now();
-    while (results.size() < fewestProcesses ||
-           (results.size() < mostProcesses && Clock::now() - start < forARow)) {
-        if (!MeasureInAProcess(entry)) return false;
-        results.push_back(result);
+bool Print(Entry& entry) {
+    if (entry.failed) {
+        std::printf("%-52s was not measured\n", entry.path.data());
+        return false;
     }
-    std::ranges::sort(results, {}, &Result::ratio);
-    result = results[results.size() / 2];
-    return true;
-}
-
-void Print(const Entry& entry) {
-    std::printf("%-52s %9s  %-34s %9s %6.2f %5.3g", entry.path.data(), TimeText(result.path).c_str(),
-                entry.bound.data(), TimeText(result.bound).c_str(), result.ratio, entry.goal.ratio);
-    if (result.ratio > entry.goal.ratio)
-        std::printf("  missed%s%s", *entry.goal.note ? ": " : "", entry.goal.note);
+    const auto middle = entry.results.begin() + static_cast<std::ptrdiff_t>(entry.results.size() / 2);
+    std::ranges::nth_element(entry.results, middle, {}, &Result::Ratio);
+    const double ratio = middle->Ratio();
+    std::printf("%-52s %9s  %-34s %9s %6.2f %5.3g", entry.path.data(), TimeText(middle->path).c_str(),
+                entry.bound.data(), TimeText(middle->bound).c_str(), ratio, entry.goal.ratio);
+    if (ratio > entry.goal.ratio) std::printf("  missed%s%s", *entry.goal.note ? ": " : "", entry.goal.note);
     std::printf("\n");
+    return true;
 }
 
 bool Wanted(const Entry& entry, int count, char** words) {
@@ -120,15 +126,13 @@ Row::Row(const char* path, const char* bound, Goal goal, void (*measure)()) {
 }
 
 void Compare(FunctionRef<void()> path, FunctionRef<void()> bound) {
+    MoveToAQuietProcessor();
     const int pathCalls = CallsForASample(path), boundCalls = CallsForASample(bound);
-    std::vector<double> paths, bounds, ratios;
     const auto start = Clock::now();
-    while (ratios.size() < fewestRounds || Clock::now() - start < forAProcess) {
-        bounds.push_back(Time(bound, boundCalls));
-        paths.push_back(Time(path, pathCalls));
-        ratios.push_back(paths.back() / bounds.back());
+    for (std::size_t round = 0; round < fewestRounds || Clock::now() - start < forAProcess; ++round) {
+        result.bound = std::min(result.bound, Time(bound, boundCalls));
+        result.path = std::min(result.path, Time(path, pathCalls));
     }
-    result = {Median(paths), Median(bounds), Median(ratios)};
 }
 
 void Require(bool condition, const char* what) {
@@ -138,19 +142,30 @@ void Require(bool condition, const char* what) {
 }
 
 int main(int argc, char** argv) {
+    // The same addresses in every run: where code and data lie changes the times.
+    const int persona = personality(0xFFFFFFFF);
+    if (!(persona & ADDR_NO_RANDOMIZE) &&
+        personality(static_cast<unsigned long>(persona) | ADDR_NO_RANDOMIZE) != -1)
+        execv("/proc/self/exe", argv);
+    // Freed memory stays here: how fast the system takes and gives it changes from minute to minute.
+    mallopt(M_MMAP_THRESHOLD, 1 << 30);
+    mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
+
     MakePlace();
-    std::printf("%-52s %9s  %-34s %9s %6s %5s\n", "path", "time", "bound", "time", "ratio", "goal");
-    std::ranges::sort(Entries(), {}, &Entry::path);
-    bool measured = true;
-    for (const Entry& entry : Entries()) {
-        if (!Wanted(entry, argc - 1, argv + 1)) continue;
-        if (Measure(entry)) {
-            Print(entry);
-        } else {
-            std::printf("%-52s was not measured\n", entry.path.data());
-            measured = false;
-        }
+    std::vector<Entry>& entries = Entries();
+    std::erase_if(entries, [&](const Entry& entry) { return !Wanted(entry, argc - 1, argv + 1); });
+    std::ranges::sort(entries, {}, &Entry::path);
+    const bool shown = isatty(STDERR_FILENO);
+    for (std::size_t pass = 0; pass < passes; ++pass) {
+        if (shown) std::fprintf(stderr, "\rMeasuring ... %zu of %zu", pass + 1, passes);
+        for (Entry& entry : entries)
+            if (entry.IsDue(pass)) Measure(entry);
     }
+    if (shown) std::fprintf(stderr, "\r%30s\r", "");
     RemovePlace();
+
+    std::printf("%-52s %9s  %-34s %9s %6s %5s\n", "path", "time", "bound", "time", "ratio", "goal");
+    bool measured = true;
+    for (Entry& entry : entries) measured &= Print(entry);
     return measured ? 0 : 1;
 }

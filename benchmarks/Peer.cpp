@@ -1,9 +1,9 @@
 #include "Peer.h"
 
 #include "Bench.h"
+#include "Processors.h"
 
 #include <netinet/in.h>
-#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 #include <vector>
@@ -18,16 +18,7 @@ sockaddr_in Local(std::uint16_t port) {
     return address;
 }
 
-// All peers share a processor, and the measured thread has another: which one would change the time.
-void RunOn(int processor) {
-    cpu_set_t set;
-    CPU_ZERO(&set);
-    CPU_SET(processor, &set);
-    sched_setaffinity(0, sizeof set, &set);
-}
-
 int Listen(std::uint16_t& port) {
-    RunOn(0);
     const int listener = socket(AF_INET, SOCK_STREAM, 0), on = 1;
     setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     sockaddr_in address = Local(port);
@@ -58,9 +49,17 @@ int ConnectTo(std::uint16_t port) {
     return connection;
 }
 
+std::pair<int, int> ConnectedPair() {
+    std::uint16_t port = 0;
+    const int listener = Listen(port), sender = ConnectTo(port),
+              receiver = accept(listener, nullptr, nullptr);
+    close(listener);
+    return {sender, receiver};
+}
+
 Peer::Peer(std::uint16_t port) : listener_(Listen(port)), port_(port) {
     thread_ = std::thread([this] {
-        RunOn(1);
+        RunOn(processorOfPeers);
         const int connection = accept(listener_, nullptr, nullptr);
         std::vector<char> bytes(1 << 18);
         while (recv(connection, bytes.data(), bytes.size(), 0) > 0) {
@@ -72,7 +71,7 @@ Peer::Peer(std::uint16_t port) : listener_(Listen(port)), port_(port) {
 Peer::Peer(std::string first, std::string again) : port_(0) {
     listener_ = Listen(port_);
     thread_ = std::thread([this, first = std::move(first), again = std::move(again)] {
-        RunOn(1);
+        RunOn(processorOfPeers);
         const int connection = accept(listener_, nullptr, nullptr);
         for (bool taken = Send(connection, first); taken;) taken = Send(connection, again);
         close(connection);

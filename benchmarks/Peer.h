@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <string>
 #include <thread>
+#include <utility>
 
-int ConnectTo(std::uint16_t port); // a plain socket
+int ConnectTo(std::uint16_t port);   // a plain socket
+std::pair<int, int> ConnectedPair(); // both ends of a connection
 
 class Peer {
 public:

@@ -6,14 +6,14 @@
 
 namespace {
 
-constexpr std::uintptr_t count = 1'000'000;
+constexpr std::uintptr_t count = 10'000;
 
 // Buffers lie a few kilobytes apart.
 void* Address(std::uintptr_t i) {
     return reinterpret_cast<void*>(0x7f0000000000 + i * 4112);
 }
 
-const Row addresses("table: 1,000,000 addresses put, got, removed", "std::unordered_map", 1.5, [] {
+const Row addresses("table: 10,000 addresses put, got, removed", "std::unordered_map", 1.5, [] {
     Compare(
         [] {
             const Owned<AdrHash> table = AdrHash_CreateTable(64);

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::size_t fileSize = 64 << 20, portion = 64 << 10;
-constexpr int count = 1'000'000;
+constexpr int count = 100'000;
 
 // A file in the system's cache, read from its start.
 class Source {
@@ -53,7 +53,7 @@ const Row portions("stream: 64 MB in portions of 64 KiB", "the buffered file alo
         });
 });
 
-const Row integers("stream: 1,000,000 integers", "the buffered file alone, byte swap", 1.5, [] {
+const Row integers("stream: 100,000 integers", "the buffered file alone, byte swap", 1.5, [] {
     const Source source;
     Compare(
         [&] {

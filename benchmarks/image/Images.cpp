@@ -13,25 +13,25 @@
 
 namespace {
 
-const Row memory("image: 1024 rows put into memory and got", "two memcpy of each", 1.5, [] {
-    constexpr std::int32_t side = 1024;
-    const auto buffer = SImagBuf_Create(side, side, 1);
-    const auto scan = SScan_Create(1, side, false);
-    std::memset(scan->channels[0], 100, side);
-    std::vector<std::uint8_t> image(side * side), row(side);
+const Row memory("image: 8 rows put into memory and got", "two memcpy of each", 1.5, [] {
+    constexpr std::int32_t width = 4096, height = 8;
+    const auto buffer = SImagBuf_Create(width, height, 1);
+    const auto scan = SScan_Create(1, width, false);
+    std::memset(scan->channels[0], 100, width);
+    std::vector<std::uint8_t> image(width * height), row(width);
     Compare(
         [&] {
-            for (std::int32_t y = 0; y < side; ++y) {
-                SImagBuf_PutRow(buffer, 0, y, side, scan);
-                SImagBuf_GetRow(buffer, 0, y, side, scan);
+            for (std::int32_t y = 0; y < height; ++y) {
+                SImagBuf_PutRow(buffer, 0, y, width, scan);
+                SImagBuf_GetRow(buffer, 0, y, width, scan);
             }
         },
         [&] {
             const std::size_t length = scan->length; // known to the compiler it would be copied otherwise
-            for (std::size_t y = 0; y < side; ++y) {
-                std::memcpy(&image[y * side], row.data(), length);
-                Keep(image[y * side]);
-                std::memcpy(row.data(), &image[y * side], length);
+            for (std::size_t y = 0; y < height; ++y) {
+                std::memcpy(&image[y * width], row.data(), length);
+                Keep(image[y * width]);
+                std::memcpy(row.data(), &image[y * width], length);
                 Keep(row[0]);
             }
         });

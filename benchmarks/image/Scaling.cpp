@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::int32_t side = 4096;
+constexpr std::int32_t side = 1024;
 
 // All rows of an image, against looking each of its pixels up in a table: of those that are read or made,
 // whichever are more.

@@ -9,41 +9,38 @@
 
 namespace {
 
-constexpr std::size_t total = 16 << 20, portion = 64 << 10, ringSize = 64 << 10;
+constexpr std::uint16_t port = 4006;
+constexpr std::size_t total = 1 << 20, portion = 32 << 10, ringSize = 64 << 10;
 
-const Row receive("socket: 16 MB received", "bare recv", 1.1, [] {
+// One thread has both ends: with another one, it would be their waiting for each other that is measured.
+const Goal moved(1.1, "they wait in a ring before they are sent");
+const Row through("socket: 1 MB sent and received", "bare send and recv", moved, [] {
+    auto service = Socket_SetupService(port, ringSize);
+    Require(bool(service), "a port that is measured is taken");
+    const auto sender = Socket_Connect("127.0.0.1", port, ringSize);
+    Socket_WaitForRequests(*service, -1);
+    const auto receiver = Socket_AcceptConn(*service);
+
+    const auto [bareSender, bareReceiver] = ConnectedPair();
     std::string bytes(portion, 'x');
-    Peer peer("", bytes), barePeer("", bytes);
-    const auto connection = Socket_Connect("127.0.0.1", peer.port(), ringSize);
-    const int bare = ConnectTo(barePeer.port());
     Compare(
         [&] {
             bool done = true;
-            for (std::size_t got = 0; got < total; got += portion) Socket_ReadData(*connection, bytes, done);
+            for (std::size_t at = 0; at < total; at += portion) {
+                Socket_WriteData(*sender, bytes);
+                Socket_FlushConn(sender);
+                Socket_ReadData(*receiver, bytes, done);
+            }
             Require(done, "cannot receive");
         },
         [&] {
-            for (std::size_t got = 0; got < total; got += portion)
-                Require(recv(bare, bytes.data(), portion, MSG_WAITALL) == portion, "cannot receive");
+            for (std::size_t at = 0; at < total; at += portion)
+                Require(send(bareSender, bytes.data(), portion, 0) == portion &&
+                            recv(bareReceiver, bytes.data(), portion, MSG_WAITALL) == portion,
+                        "cannot send and receive");
         });
-    close(bare);
-});
-
-const Row send("socket: 16 MB sent", "bare send", 1.1, [] {
-    const std::string bytes(portion, 'x');
-    Peer peer, barePeer;
-    const auto connection = Socket_Connect("127.0.0.1", peer.port(), ringSize);
-    const int bare = ConnectTo(barePeer.port());
-    Compare(
-        [&] {
-            for (std::size_t sent = 0; sent < total; sent += portion) Socket_WriteData(*connection, bytes);
-            Socket_FlushConn(connection);
-        },
-        [&] {
-            for (std::size_t sent = 0; sent < total; sent += portion)
-                Require(::send(bare, bytes.data(), portion, 0) == portion, "cannot send");
-        });
-    close(bare);
+    close(bareSender);
+    close(bareReceiver);
 });
 
 } // namespace

@@ -172,12 +172,14 @@ bool InputStream_Available(InputStream* stream, std::size_t count, std::int32_t&
 bool InputStream_Read(InputStream* stream, BytesOut buffer) {
     if (!stream) return false;
     const std::size_t again = std::min(stream->pending(), buffer.size());
-    if (again > 0) std::memcpy(buffer.data(), &stream->recorded[stream->position], again);
-    stream->position += again;
-    stream->bytesRead += again;
-    if (!stream->marked && stream->pending() == 0) {
-        stream->recorded.clear();
-        stream->position = 0;
+    if (again > 0) {
+        std::memcpy(buffer.data(), &stream->recorded[stream->position], again);
+        stream->position += again;
+        stream->bytesRead += again;
+        if (!stream->marked && stream->pending() == 0) {
+            stream->recorded.clear();
+            stream->position = 0;
+        }
     }
 
     const auto fresh = buffer.subspan(again);

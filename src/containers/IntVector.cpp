@@ -87,6 +87,8 @@ bool IntVector_HaveEqualElements(const IntVector* a, const IntVector* b) {
 
 void IntVector_Sort(IntVector* vector, SortOrder order) {
     if (!vector) return;
-    std::sort(vector->elements.begin(), vector->elements.end());
-    if (order == SortOrder::Descending) std::reverse(vector->elements.begin(), vector->elements.end());
+    if (order == SortOrder::Ascending)
+        std::sort(vector->elements.begin(), vector->elements.end());
+    else
+        std::sort(vector->elements.rbegin(), vector->elements.rend());
 }

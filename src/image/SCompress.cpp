@@ -1,9 +1,9 @@
 #include "image/SCompress.h"
 
-#include "std/base/libbase/WideVectors.h"
-
 #include <algorithm>
+#include <libdeflate.h>
 #include <limits>
+#include <memory>
 #include <string>
 #include <zlib.h>
 
@@ -16,31 +16,18 @@ bool TooLong(BytesIn source, BytesOut target) {
     return std::max(source.size(), target.size()) > std::numeric_limits<uInt>::max();
 }
 
-// What zlib writes behind the packed bytes. Its own loop takes as long as unpacking does; this one becomes
-// vector code.
-WIDE_VECTORS std::uint32_t Checksum(const std::uint8_t* bytes, std::size_t count) {
-    constexpr std::uint32_t prime = 65521, longest = 5552; // bytes whose sums fit into 32 bits
-    std::uint32_t sum = 1, sumOfSums = 0;
-    while (count > 0) {
-        const auto part = static_cast<std::uint32_t>(std::min<std::size_t>(count, longest));
-        std::uint32_t partSum = 0, weighted = 0;
-        for (std::uint32_t i = 0; i < part; ++i) {
-            partSum += bytes[i];
-            weighted += (part - i) * bytes[i];
-        }
-        sumOfSums = (sumOfSums + part * sum + weighted % prime) % prime;
-        sum = (sum + partSum) % prime;
-        bytes += part;
-        count -= part;
+struct FreeDecompressor {
+    void operator()(libdeflate_decompressor* decompressor) const {
+        libdeflate_free_decompressor(decompressor);
     }
-    return sumOfSums << 16 | sum;
-}
+};
 
 } // namespace
 
 struct SCompressEngine {
     SCompressDirection direction = SCompressDirection::Compress;
     z_stream stream = {};
+    std::unique_ptr<libdeflate_decompressor, FreeDecompressor> wholeStreams; // may be missing
     bool ready = false;
     int level = Z_DEFAULT_COMPRESSION;
     int result = Z_OK;
@@ -68,7 +55,8 @@ Owned<SCompressEngine> SCompress_CreateZLib(SCompressDirection direction) {
     engine->result = direction == SCompressDirection::Compress ? deflateInit(&engine->stream, engine->level)
                                                                : inflateInit(&engine->stream);
     engine->ready = engine->result == Z_OK;
-    if (engine->ready && direction == SCompressDirection::Decompress) inflateValidate(&engine->stream, 0);
+    if (direction == SCompressDirection::Decompress)
+        engine->wholeStreams.reset(libdeflate_alloc_decompressor());
     return engine;
 }
 
@@ -113,19 +101,21 @@ bool SCompress_Decompress(SCompressEngine* engine, BytesIn source, BytesOut targ
         engine->result = Z_BUF_ERROR;
         return false;
     }
+    // This library is much faster, but takes only streams that are whole, sound and fit. zlib has the rest.
+    std::size_t size = 0;
+    if (engine->wholeStreams &&
+        libdeflate_zlib_decompress(engine->wholeStreams.get(), source.data(), source.size(), target.data(),
+                                   target.size(), &size) == LIBDEFLATE_SUCCESS) {
+        engine->result = Z_STREAM_END;
+        written = size;
+        return true;
+    }
     engine->result = inflateReset(&engine->stream);
     if (engine->result != Z_OK) return false;
     engine->connect(source, target);
     engine->result = inflate(&engine->stream, Z_SYNC_FLUSH);
     if (engine->result < 0) return false;
-    const std::size_t size = target.size() - engine->stream.avail_out;
-    if (engine->result == Z_STREAM_END &&
-        LoadNumber<std::uint32_t>(engine->stream.next_in - 4, ByteOrder::BigEndian) !=
-            Checksum(reinterpret_cast<const std::uint8_t*>(target.data()), size)) {
-        engine->result = Z_DATA_ERROR;
-        return false;
-    }
-    written = size;
+    written = target.size() - engine->stream.avail_out;
     return true;
 }
 

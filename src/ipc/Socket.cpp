@@ -15,6 +15,7 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <optional>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -177,17 +178,18 @@ std::size_t Send(SocketConnection& connection, std::span<const std::byte> bytes 
 }
 
 void Flush(SocketConnection& connection, std::chrono::nanoseconds limit) {
-    auto lastProgress = std::chrono::steady_clock::now();
+    std::optional<std::chrono::steady_clock::time_point> stuckSince;
     while (connection.out.fill() > 0 && isOpen(&connection)) {
         const std::size_t before = connection.out.fill();
         Send(connection);
+        if (connection.out.fill() < before) {
+            stuckSince.reset();
+            continue;
+        }
         const auto now = std::chrono::steady_clock::now();
-        if (connection.out.fill() < before)
-            lastProgress = now;
-        else if (now - lastProgress >= limit)
-            return;
-        else
-            Wait(connection.descriptor, POLLOUT);
+        if (now - stuckSince.value_or(now) >= limit) return;
+        if (!stuckSince) stuckSince = now;
+        Wait(connection.descriptor, POLLOUT);
     }
 }
 

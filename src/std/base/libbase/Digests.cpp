@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <zlib.h>
+#include <libdeflate.h>
 
 struct MD5 {
     Poco::MD5Engine engine;
@@ -36,7 +36,7 @@ void Add(CRC32& digest, const unsigned char* bytes, std::size_t count) {
     for (std::size_t at = 0; at < count; at += mirrored.size()) {
         const std::size_t size = std::min(mirrored.size(), count - at);
         MirrorBits(bytes + at, mirrored.data(), size);
-        digest.value = static_cast<std::uint32_t>(crc32_z(digest.value, mirrored.data(), size));
+        digest.value = libdeflate_crc32(digest.value, mirrored.data(), size);
     }
 }
 
