@@ -9,7 +9,7 @@
 
 namespace {
 
-const Goal calls(0.1, "the system is asked about each connection");
+const Goal calls(0.1, "the board and the connections are asked, each through the system");
 const Row yield("server: a yield in which nothing changed", "one rotation's fill", calls, [] {
     TarvBoxServerState& server = *TarvBoxServer_state;
     FVmachine_Body();
