@@ -25,7 +25,7 @@ using Seconds = std::chrono::duration<double>;
 // Where its memory lies changes the times of a process, and so does what other guests of the same machine do.
 // So each row is measured in several processes, all over the run, each on a quiet processor, and the one in
 // the middle counts.
-constexpr std::size_t passes = 27, fewestProcesses = 6, fewestRounds = 2;
+constexpr std::size_t passes = 27, fewestProcesses = 12, fewestRounds = 2;
 constexpr Seconds forARow = std::chrono::seconds(3), forAProcess = std::chrono::milliseconds(50),
                   sample = std::chrono::milliseconds(1);
 
