@@ -2,6 +2,7 @@
 
 #include "base/BTypes.h"
 #include "containers/InputStream.h"
+#include "server/qgf/SQGFHandle.h"
 
 #include <algorithm>
 #include <chrono>
@@ -337,4 +338,23 @@ TEST(QgfRead, DamagedDataEndInAMessage) {
             }
         }
     }
+}
+
+TEST(QgfRead, RefusesOffsetsWhoseDifferenceOverflows) {
+    const ErrorLevel level;
+    int tried = 0;
+    for (const GravureFile& file : MakeGravureFiles()) {
+        const auto sound = SQGF_Open(file.base + ".qgf", SQGFAccess::Read, SQGFOrder::Any);
+        if (sound->params.version < 4) continue;
+        std::string bytes = Contents(file.base + ".qgf"), record;
+        StoreNumber(&bytes[static_cast<std::size_t>(sound->offsets.lineDir) + 8],
+                    std::numeric_limits<std::int64_t>::min(), ByteOrder::BigEndian);
+        SetContents("damaged.qgf", bytes);
+        const auto qgf = SQGF_Open("damaged.qgf", SQGFAccess::Read, SQGFOrder::Any);
+        EXPECT_FALSE(SQGF_GetRawTrack(qgf, 0, record)); // it ends there
+        EXPECT_FALSE(SQGF_GetRawTrack(qgf, 1, record));
+        EXPECT_TRUE(SQGF_GetRawTrack(qgf, 2, record));
+        ++tried;
+    }
+    EXPECT_GT(tried, 0);
 }

@@ -92,8 +92,7 @@ void ShowLineDir(const SQGF& qgf) {
     Debug_WriteStringLn("Read line directory:");
     for (std::int32_t line = 0; line < qgf.params.lines; ++line)
         Debug_WriteStringLn(SPrintf_Format("x = %d: seek = %d, bytes = %d", line,
-                                           qgf.lineDir[static_cast<std::size_t>(line)],
-                                           SQGF_RecordLength(qgf, line)));
+                                           SQGF_RecordOffset(qgf, line), SQGF_RecordLength(qgf, line)));
 }
 
 void PrepareReading(SQGF& qgf) {

@@ -139,6 +139,6 @@ bool SQGF_SanityCheck(SQGF* qgf, BFileIO output) {
 void SQGF_DumpLineDirectory(const SQGF* qgf, BFileIO output) {
     if (!qgf) return;
     if (!qgf->file) BOutIn_WriteStringLn(output, "no line directory");
-    for (std::size_t line = 0; line < qgf->lineDir.size(); ++line)
-        BOutIn_WriteStringLn(output, SPrintf_Format("%5d: %5d", line, qgf->lineDir[line]));
+    for (std::int32_t line = 0; line < SQGF_ListedLines(*qgf); ++line)
+        BOutIn_WriteStringLn(output, SPrintf_Format("%5d: %5d", line, SQGF_RecordOffset(*qgf, line)));
 }

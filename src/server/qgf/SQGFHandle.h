@@ -77,7 +77,8 @@ struct SQGF {
     InputStream* input = nullptr; // in place of a file; the caller's
 
     // Where the record of each line of a file begins. Lines of one skip code have the same offset.
-    std::vector<std::int64_t> lineDir;
+    std::vector<std::int64_t> lineDir;          // while the file is written
+    std::unique_ptr<std::byte[]> storedLineDir; // of one that was opened, as it stands there
     std::int32_t currentLine = 0;
     std::int32_t skipCode = 0; // lines of the last code that are still to come; negative for black ones
 
@@ -128,7 +129,9 @@ bool SQGF_RewriteHeader(BFileIO file, const SQGFParams& params, const SQGFOffset
 bool SQGF_FitOffsets(std::int32_t& version, std::int64_t end); // raises a version that is too old for them
 bool SQGF_ReadLineDir(SQGF& qgf);
 bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, std::int32_t version);
-std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line); // 0 inside a run
+std::int32_t SQGF_ListedLines(const SQGF& qgf); // in its line directory
+std::int64_t SQGF_RecordOffset(const SQGF& qgf, std::int32_t line);
+std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line); // 0 inside a run, negative if damaged
 bool SQGF_UseGreyLevelDir(const SQGF& qgf);
 bool SQGF_ReadGreyLevelDir(SQGF& qgf);
 bool SQGF_WriteGreyLevelDir(const SQGF& qgf);

@@ -1,7 +1,5 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "std/base/libbase/WideVectors.h"
-
 #include <algorithm>
 #include <bit>
 #include <limits>
@@ -104,24 +102,8 @@ void WalkHeader(Codec& codec, Params& params, Offsets& offsets) {
     }
 }
 
-template <class Offset>
-WIDE_VECTORS void Decode(const std::byte* stored, std::int64_t* offsets, std::size_t count) {
-    for (std::size_t i = 0; i < count; ++i)
-        offsets[i] = LoadNumber<Offset>(&stored[i * sizeof(Offset)], ByteOrder::BigEndian);
-}
-
-template <class Offset>
-bool ReadOffsets(BFileIO file, std::vector<std::int64_t>& lineDir, std::size_t lines) {
-    std::vector<std::byte> block(std::min(blockSize, lines * sizeof(Offset)));
-    lineDir.reserve(lines);
-    for (std::size_t line = 0, count = 0; line < lines; line += count) {
-        count = std::min(block.size() / sizeof(Offset), lines - line);
-        BFileIO_Read(file, block.data(), count * sizeof(Offset));
-        if (BFileIO_bytesTransferred != count * sizeof(Offset)) return false;
-        lineDir.resize(line + count);
-        Decode<Offset>(block.data(), &lineDir[line], count);
-    }
-    return true;
+std::size_t OffsetSize(const SQGF& qgf) {
+    return qgf.params.version >= 4 ? 8 : 4;
 }
 
 template <class Offset> bool WriteOffsets(BFileIO file, const std::vector<std::int64_t>& lineDir) {
@@ -195,19 +177,20 @@ bool SQGF_FitOffsets(std::int32_t& version, std::int64_t end) {
 }
 
 bool SQGF_ReadLineDir(SQGF& qgf) {
-    const bool wide = qgf.params.version >= 4;
-    const std::int64_t size = std::int64_t{qgf.params.lines} * (wide ? 8 : 4);
+    const std::size_t size = static_cast<std::size_t>(qgf.params.lines) * OffsetSize(qgf);
     BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
-    const std::int64_t end = BFileIO_GetPos64(qgf.file);
-    if (qgf.offsets.lineDir < SQGF_headerSize || qgf.offsets.lineDir > end - size) return false;
+    if (qgf.offsets.lineDir < SQGF_headerSize ||
+        qgf.offsets.lineDir > BFileIO_GetPos64(qgf.file) - static_cast<std::int64_t>(size)) {
+        return false;
+    }
     BFileIO_Seek64(qgf.file, qgf.offsets.lineDir, SeekOrigin::Start);
     try {
-        const auto lines = static_cast<std::size_t>(qgf.params.lines);
-        return wide ? ReadOffsets<std::int64_t>(qgf.file, qgf.lineDir, lines)
-                    : ReadOffsets<std::int32_t>(qgf.file, qgf.lineDir, lines);
+        qgf.storedLineDir = std::make_unique_for_overwrite<std::byte[]>(size);
     } catch (const std::bad_alloc&) {
         return false;
     }
+    BFileIO_Read(qgf.file, qgf.storedLineDir.get(), size);
+    return BFileIO_bytesTransferred == size;
 }
 
 bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, std::int32_t version) {
@@ -215,10 +198,23 @@ bool SQGF_WriteLineDir(BFileIO file, const std::vector<std::int64_t>& lineDir, s
                         : WriteOffsets<std::int32_t>(file, lineDir);
 }
 
-std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line) {
+std::int32_t SQGF_ListedLines(const SQGF& qgf) {
+    return qgf.storedLineDir ? qgf.params.lines : static_cast<std::int32_t>(qgf.lineDir.size());
+}
+
+std::int64_t SQGF_RecordOffset(const SQGF& qgf, std::int32_t line) {
     const auto index = static_cast<std::size_t>(line);
-    return (index + 1 < qgf.lineDir.size() ? qgf.lineDir[index + 1] : qgf.offsets.lineDir) -
-           qgf.lineDir[index];
+    if (!qgf.storedLineDir) return qgf.lineDir[index];
+    const std::byte* stored = &qgf.storedLineDir[index * OffsetSize(qgf)];
+    return OffsetSize(qgf) == 8 ? LoadNumber<std::int64_t>(stored, ByteOrder::BigEndian)
+                                : LoadNumber<std::int32_t>(stored, ByteOrder::BigEndian);
+}
+
+std::int64_t SQGF_RecordLength(const SQGF& qgf, std::int32_t line) {
+    const std::int64_t begin = SQGF_RecordOffset(qgf, line);
+    const std::int64_t end =
+        line + 1 < SQGF_ListedLines(qgf) ? SQGF_RecordOffset(qgf, line + 1) : qgf.offsets.lineDir;
+    return begin < 0 || end < 0 ? -1 : end - begin;
 }
 
 bool SQGF_UseGreyLevelDir(const SQGF& qgf) {
@@ -226,14 +222,15 @@ bool SQGF_UseGreyLevelDir(const SQGF& qgf) {
 }
 
 bool SQGF_ReadGreyLevelDir(SQGF& qgf) {
-    const std::size_t size = qgf.lineDir.size() * sizeof(SQGFGreyLevels);
+    const auto lines = static_cast<std::size_t>(SQGF_ListedLines(qgf));
+    const std::size_t size = lines * sizeof(SQGFGreyLevels);
     BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
     if (qgf.offsets.greyLevelDir < SQGF_headerSize ||
         qgf.offsets.greyLevelDir > BFileIO_GetPos64(qgf.file) - static_cast<std::int64_t>(size)) {
         return false;
     }
     BFileIO_Seek64(qgf.file, qgf.offsets.greyLevelDir, SeekOrigin::Start);
-    qgf.greyLevelDir.resize(qgf.lineDir.size());
+    qgf.greyLevelDir.resize(lines);
     BFileIO_Read(qgf.file, qgf.greyLevelDir.data(), size);
     return BFileIO_bytesTransferred == size;
 }

@@ -70,7 +70,7 @@ bool GoTo(SQGF& qgf, std::int32_t line) {
         qgf.recordOffset = static_cast<std::int64_t>(InputStream_BytesRead(qgf.input));
         return true;
     }
-    const std::int64_t offset = qgf.lineDir[static_cast<std::size_t>(line)];
+    const std::int64_t offset = SQGF_RecordOffset(qgf, line);
     if (offset < SQGF_headerSize || offset > qgf.offsets.lineDir - 4) return false;
     if (BFileIO_GetPos64(qgf.file) == offset) return true;
     BFileIO_Seek64(qgf.file, offset, SeekOrigin::Start);
