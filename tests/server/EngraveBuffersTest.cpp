@@ -17,6 +17,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <random>
 #include <sys/resource.h>
 #include <vector>
 
@@ -30,7 +31,8 @@ std::string TextOf(const FVmessage* message) {
     return text;
 }
 
-TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
+// A board that records, on a machine whose beams weaken each other.
+Owned<TarvBox> PrepareCompensatedEngraving(std::uint32_t pixels) {
     TarvBox_Body();
     setenv("EMULATED_BOARD_SPEED", "1000", 1);
     setenv("EMULATED_BOARD_RECORD", "board.record", 1);
@@ -40,12 +42,27 @@ TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
     FVconfiguration_config.multiBeamIntensityFacBoth1 = 0.5;
     FVconfiguration_config.multiBeamIntensityFacBoth2 = 0.25;
     Owned<FVmessage> message;
-    const Owned<TarvBox> box = TarvBox_Open(false, "", "", message);
+    Owned<TarvBox> box = TarvBox_Open(false, "", "", message);
     TarvEngraveParameters engraving;
     TarvBox_InitTarvEngraveParameters(engraving);
-    engraving.numDrumPixels = 4;
-    ASSERT_TRUE(TarvBox_PrepareEngraving(box, engraving));
+    engraving.numDrumPixels = pixels;
+    EXPECT_TRUE(TarvBox_PrepareEngraving(box, engraving));
+    return box;
+}
 
+std::vector<Bytes> Engrave(TarvBox* box) {
+    std::vector<Bytes> rotations;
+    if (!TarvBox_StartEngraving(box)) return rotations;
+    TarvBox_SignalEndOfDownloads(box);
+    while (!TarvBox_AllBuffersPlotted(box)) Utility_Delay(1);
+    for (const RecordedEvent& event : ReadRecord("board.record"))
+        if (event.kind == Event::Rotation) rotations.push_back(event.data);
+    return rotations;
+}
+
+TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
+    const Owned<TarvBox> box = PrepareCompensatedEngraving(4);
+    Owned<FVmessage> message;
     for (const bool bilevel : {true, false}) {
         TarvBufferParameters parameters;
         parameters.size = 32;
@@ -61,19 +78,59 @@ TEST(TarvBuffer, WeakensBeamsThatBurnSideBySide) {
         EXPECT_TRUE(TarvBuffer_FillTarvBoxBuffer(box, ring, true));
         EXPECT_TRUE(TarvBuffer_FillTarvBoxBuffer(box, ring, true)); // weakened only once
     }
-    ASSERT_TRUE(TarvBox_StartEngraving(box));
-    TarvBox_SignalEndOfDownloads(box);
-    while (!TarvBox_AllBuffersPlotted(box)) Utility_Delay(1);
-
-    std::vector<Bytes> rotations;
-    for (const RecordedEvent& event : ReadRecord("board.record"))
-        if (event.kind == Event::Rotation) rotations.push_back(event.data);
+    const std::vector<Bytes> rotations = Engrave(box);
     ASSERT_EQ(rotations.size(), 4U);
     EXPECT_EQ(rotations[0], (Bytes{100, 50, 180, 0,  200, 0, 0, 0, 0,  160, 0, 160, 0, 0, 0, 0,
                                    0,   0,  100, 50, 200, 0, 0, 0, 90, 0,   0, 0,   0, 0, 0, 0}));
     EXPECT_EQ(rotations[1], rotations[0]);
     EXPECT_EQ(rotations[2], (Bytes{200, 200, 200, 0,   200, 0, 0, 0, 0,   200, 0, 200, 0, 0, 0, 0,
                                    0,   0,   200, 200, 200, 0, 0, 0, 100, 0,   0, 0,   0, 0, 0, 0}));
+}
+
+TEST(TarvBuffer, WeakensLongLinesWhosePowersChange) {
+    constexpr std::size_t pixels = 30'001, beams = 7;
+    const Owned<TarvBox> box = PrepareCompensatedEngraving(pixels);
+    Owned<FVmessage> message;
+    const Owned<TarvBuffer> ring = TarvBuffer_Create(
+        {.size = pixels * 8, .beamCount = beams, .bilevel = true, .beamMapping = {0, 1, 2, 3, 4, 5, 6, -1}},
+        message);
+    ASSERT_TRUE(ring) << TextOf(message);
+
+    using Power = int (*)(std::size_t beam, std::size_t x);
+    const Power powers[] = {
+        [](std::size_t beam, std::size_t) { return 250 - 20 * static_cast<int>(beam); },
+        [](std::size_t beam, std::size_t x) { return x == beam * 5000 ? 77 : 250; }, // one stray pixel
+        [](std::size_t beam, std::size_t x) { return x < beam * 4000 ? 0 : 101; },   // blank at first
+        [](std::size_t beam, std::size_t x) {
+            return beam == 6 && x > 20'000 ? 9 : 101;
+        }, // without a partner
+        [](std::size_t, std::size_t x) { return static_cast<int>(x % 256); },
+    };
+    constexpr double factors[2][2] = {{0.9, 0.5}, {0.8, 0.25}}; // first and second; alone and side by side
+    std::mt19937 random(1);
+    std::vector<Bytes> expected;
+    for (const Power power : powers) {
+        std::vector<Bytes> lines(8, Bytes(pixels));
+        for (std::size_t beam = 0; beam < beams; ++beam) {
+            for (std::size_t x = 0; x < pixels; ++x)
+                if (x % 5000 == 0 || random() % 2) lines[beam][x] = static_cast<std::uint8_t>(power(beam, x));
+            TarvBuffer_Fill(ring, beam, lines[beam]);
+        }
+        TarvBuffer_CompensateBeamIntensities(ring);
+        ASSERT_TRUE(TarvBuffer_FillTarvBoxBuffer(box, ring, true));
+
+        Bytes& rotation = expected.emplace_back();
+        for (std::size_t x = 0; x < pixels; ++x) {
+            for (std::size_t slot = 0; slot < 8; ++slot) {
+                const double factor = slot < 6 ? factors[slot % 2][lines[slot ^ 1][x] != 0] : 1;
+                rotation.push_back(static_cast<std::uint8_t>(lines[slot][x] * factor + 0.5));
+            }
+        }
+    }
+    const std::vector<Bytes> rotations = Engrave(box);
+    ASSERT_EQ(rotations.size(), expected.size());
+    for (std::size_t i = 0; i < expected.size(); ++i)
+        EXPECT_TRUE(rotations[i] == expected[i]) << "rotation " << i;
 }
 
 class LineBuffer : public testing::TestWithParam<std::size_t> {

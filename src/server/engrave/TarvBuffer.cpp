@@ -12,6 +12,7 @@
 #include <cstring>
 #include <new>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -32,6 +33,18 @@ struct Compensation {
     Levels singleFirst, singleSecond, bothFirst, bothSecond;
 };
 
+// Bilevel data have one power for each slot besides 0, so that no pixel needs looking up.
+struct Power {
+    std::uint8_t given = 0;
+    std::uint8_t single = 0, both = 0; // what it becomes while its neighbour is off, and on
+
+    // A beam's state is 0 or 255.
+    std::uint8_t Weakened(std::uint8_t on, std::uint8_t neighbour) const {
+        return on & ((neighbour & both) | (~neighbour & single));
+    }
+};
+using Powers = std::array<Power, slots>;
+
 } // namespace
 
 struct TarvBuffer {
@@ -47,6 +60,7 @@ struct TarvBuffer {
     std::array<Track, TarvNumBeams> tracks;
     Compensation compensation;
     std::vector<std::size_t> pairs; // first slots of neighbours to compensate
+    Powers powers;                  // as they were last seen
 };
 
 namespace {
@@ -175,54 +189,63 @@ template <class Write> void WriteTrack(TarvBuffer& ring, std::size_t track, Writ
     if (to.begin > 0) write(&ring.rotations[second][line], rest, to.begin);
 }
 
-// Is there one power besides 0 at most?
-WIDE_VECTORS bool HasOnePower(const std::uint8_t* line, std::size_t count, std::uint8_t& power) {
-    std::uint8_t most = 0, leastLess1 = 255; // for which 0 is the greatest value
+// Compensates and interleaves in one pass. FALSE, with nothing of use in the buffer, when a slot has another
+// power than expected.
+WIDE_VECTORS bool ComposeWithPowers(const Powers powers, const std::uint8_t* lines, std::size_t distance,
+                                    std::uint8_t* __restrict buffer, std::size_t count) {
+    std::uint8_t unexpected = 0;
     for (std::size_t i = 0; i < count; ++i) {
-        most = std::max(most, line[i]);
-        leastLess1 = std::min(leastLess1, static_cast<std::uint8_t>(line[i] - 1));
-    }
-    power = most;
-    return static_cast<std::uint8_t>(leastLess1 + 1) == most;
-}
-
-// Neighbours of one power each, as bilevel data have them, are weakened without looking up every pixel.
-WIDE_VECTORS void Compensate(const Compensation& levels, std::uint8_t* __restrict first,
-                             std::uint8_t* __restrict second, std::size_t count) {
-    std::uint8_t power1 = 0, power2 = 0;
-    if (!HasOnePower(first, count, power1) || !HasOnePower(second, count, power2)) {
-        for (std::size_t i = 0; i < count; ++i) {
-            const std::uint8_t level1 = first[i], level2 = second[i];
-            first[i] = (level2 ? levels.bothFirst : levels.singleFirst)[level1];
-            second[i] = (level1 ? levels.bothSecond : levels.singleSecond)[level2];
+#pragma GCC unroll 4 // makes it vector code
+        for (std::size_t slot = 0; slot < slots; slot += 2) {
+            const Power &first = powers[slot], &second = powers[slot + 1];
+            const std::uint8_t level1 = lines[slot * distance + i], level2 = lines[(slot + 1) * distance + i];
+            const std::uint8_t on1 = level1 ? 255 : 0, on2 = level2 ? 255 : 0;
+            unexpected |= (level1 ^ (on1 & first.given)) | (level2 ^ (on2 & second.given));
+            StorePair(&buffer[i * slots + slot], first.Weakened(on1, on2), second.Weakened(on2, on1));
         }
-        return;
     }
-    const std::uint8_t single1 = levels.singleFirst[power1], both1 = levels.bothFirst[power1];
-    const std::uint8_t single2 = levels.singleSecond[power2], both2 = levels.bothSecond[power2];
-    for (std::size_t i = 0; i < count; ++i) {
-        const std::uint8_t on1 = first[i] ? 255 : 0, on2 = second[i] ? 255 : 0;
-        first[i] = on1 & ((on2 & both1) | (~on2 & single1));
-        second[i] = on2 & ((on1 & both2) | (~on1 & single2));
+    return unexpected == 0;
+}
+
+void LearnPowers(TarvBuffer& ring, const std::uint8_t* lines, std::size_t count) {
+    for (std::size_t slot = 0; slot < slots; ++slot) {
+        const std::uint8_t power = std::ranges::max(std::span(&lines[slot * ring.pixels], count));
+        if (power > 0) ring.powers[slot] = {power, power, power};
+    }
+    const Compensation& levels = ring.compensation;
+    for (const std::size_t slot : ring.pairs) {
+        Power &first = ring.powers[slot], &second = ring.powers[slot + 1];
+        first = {first.given, levels.singleFirst[first.given], levels.bothFirst[first.given]};
+        second = {second.given, levels.singleSecond[second.given], levels.bothSecond[second.given]};
     }
 }
 
-// The front lines, pixel by pixel. They are compensated on the way, a portion at a time that stays in the
-// processor's own cache.
+void Compensate(const Compensation& levels, std::uint8_t* first, std::uint8_t* second, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+        const std::uint8_t level1 = first[i], level2 = second[i];
+        first[i] = (level2 ? levels.bothFirst : levels.singleFirst)[level1];
+        second[i] = (level1 ? levels.bothSecond : levels.singleSecond)[level2];
+    }
+}
+
+// The front lines, pixel by pixel and a portion at a time: where one has new powers, only its own pixels are
+// looked up.
 void Compose(TarvBuffer& ring) {
     constexpr std::size_t portion = 8192;
-    std::uint8_t* lines = ring.rotations[ring.front].data();
+    const bool compensating = std::exchange(ring.uncompensated, false) && !ring.pairs.empty();
     for (std::size_t at = 0; at < ring.pixels; at += portion) {
         const std::size_t count = std::min(portion, ring.pixels - at);
-        if (ring.uncompensated) {
-            for (const std::size_t slot : ring.pairs) {
-                std::uint8_t* first = &lines[slot * ring.pixels + at];
-                Compensate(ring.compensation, first, first + ring.pixels, count);
-            }
+        std::uint8_t* lines = &ring.rotations[ring.front][at];
+        std::uint8_t* buffer = &ring.buffer[at * slots];
+        if (compensating) {
+            if (ComposeWithPowers(ring.powers, lines, ring.pixels, buffer, count)) continue;
+            LearnPowers(ring, lines, count);
+            for (const std::size_t slot : ring.pairs)
+                Compensate(ring.compensation, &lines[slot * ring.pixels], &lines[(slot + 1) * ring.pixels],
+                           count);
         }
-        ComposeEight(lines + at, ring.pixels, &ring.buffer[at * slots], count);
+        ComposeEight(lines, ring.pixels, buffer, count);
     }
-    ring.uncompensated = false;
 }
 
 } // namespace

@@ -28,11 +28,12 @@ template <std::size_t step> WIDE_VECTORS void Gather(const char* track, char* li
     for (std::size_t i = 0; i < count; ++i) line[i] = track[i * step];
 }
 
-SHUFFLED_VECTORS void InterleaveEight(const char* lines, std::size_t distance, char* __restrict buffer,
-                                      std::size_t count) {
+WIDE_VECTORS void InterleaveEight(const char* lines, std::size_t distance, char* __restrict buffer,
+                                  std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) {
-#pragma GCC unroll 8 // makes it vector code
-        for (std::size_t track = 0; track < 8; ++track) buffer[i * 8 + track] = lines[track * distance + i];
+#pragma GCC unroll 4 // makes it vector code
+        for (std::size_t track = 0; track < 8; track += 2)
+            StorePair(&buffer[i * 8 + track], lines[track * distance + i], lines[(track + 1) * distance + i]);
     }
 }
 

@@ -3,8 +3,10 @@
 // The source comes first everywhere.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 void MemCopyUp(const void* source, void* target, std::size_t count);  // the areas don't overlap
 void MemMove(const void* source, void* target, std::size_t count);    // they may
@@ -22,6 +24,13 @@ void MemSetWords(void* target, std::uint32_t value, std::size_t count); // 16-bi
 void Composer(const void* line, void* track, std::size_t count, std::size_t k);  // line into track
 void Decompose(const void* track, void* line, std::size_t count, std::size_t k); // track into line
 void ComposeEight(const void* lines, std::size_t distance, void* buffer, std::size_t count); // all 8 tracks
+
+// For loops that interleave: two bytes stored as one word make better vector code than single ones.
+inline void StorePair(void* target, std::uint8_t first, std::uint8_t second) {
+    static_assert(std::endian::native == std::endian::little);
+    const auto word = static_cast<std::uint16_t>(first | second << 8);
+    std::memcpy(target, &word, sizeof word);
+}
 
 void Mirror(const void* source, void* target, std::size_t count); // the same area, or apart
 void Invert(void* bytes, std::size_t count);
