@@ -133,6 +133,16 @@ bool isTemporary(int error) {
     return error == EAGAIN || error == EWOULDBLOCK || error == EINTR;
 }
 
+// The system's call for a single part is the cheaper one.
+ssize_t Transfer(int descriptor, std::array<iovec, 3> parts, int flags, auto single, auto several) {
+    const auto empty = std::ranges::remove(parts, std::size_t{0}, &iovec::iov_len);
+    msghdr message{};
+    message.msg_iov = parts.data();
+    message.msg_iovlen = parts.size() - empty.size();
+    return message.msg_iovlen == 1 ? single(descriptor, parts[0].iov_base, parts[0].iov_len, flags)
+                                   : several(descriptor, &message, flags);
+}
+
 // What a transfer reported, noted in the connection. Answers the bytes transferred.
 std::size_t noteTransfer(SocketConnection& connection, ssize_t result) {
     connection.error = result < 0 ? errno : 0;
@@ -145,11 +155,8 @@ std::size_t noteTransfer(SocketConnection& connection, ssize_t result) {
 std::size_t Receive(SocketConnection& connection, std::span<std::byte> buffer = {}) {
     if (!isOpen(&connection) || (buffer.empty() && connection.in.space() == 0)) return 0;
     const Parts free = connection.in.free();
-    std::array<iovec, 3> parts{iovec{buffer.data(), buffer.size()}, free[0], free[1]};
-    msghdr message{};
-    message.msg_iov = parts.data();
-    message.msg_iovlen = parts.size();
-    const ssize_t result = recvmsg(connection.descriptor, &message, 0);
+    const ssize_t result = Transfer(
+        connection.descriptor, {iovec{buffer.data(), buffer.size()}, free[0], free[1]}, 0, recv, recvmsg);
     const std::size_t count = noteTransfer(connection, result);
     if (result == 0) {
         connection.error = ECONNRESET;
@@ -165,13 +172,10 @@ std::size_t Send(SocketConnection& connection, std::span<const std::byte> bytes 
     const std::size_t buffered = connection.out.fill();
     if (!isOpen(&connection) || buffered + bytes.size() == 0) return 0;
     const Parts filled = connection.out.filled();
-    std::array<iovec, 3> parts{filled[0], filled[1],
-                               iovec{const_cast<std::byte*>(bytes.data()), bytes.size()}};
-    msghdr message{};
-    message.msg_iov = parts.data();
-    message.msg_iovlen = parts.size();
+    const iovec rest{const_cast<std::byte*>(bytes.data()), bytes.size()};
     const std::size_t count =
-        noteTransfer(connection, sendmsg(connection.descriptor, &message, MSG_NOSIGNAL));
+        noteTransfer(connection, Transfer(connection.descriptor, {filled[0], filled[1], rest}, MSG_NOSIGNAL,
+                                          send, sendmsg));
     connection.pending -= std::min(count, connection.pending);
     connection.out.drop(std::min(count, buffered));
     return count - std::min(count, buffered);
@@ -537,19 +541,19 @@ std::size_t Socket_Available(SocketConnection& connection) {
 
 bool Socket_WaitAvailable(SocketConnection& connection, std::size_t count, std::int32_t& millisecondsLeft) {
     if (millisecondsLeft < 0) return false;
-    if (connection.in.fill() >= count) return true;
+    if (connection.in.fill() >= count || Socket_Available(connection) >= count) return true;
     const auto end = std::chrono::steady_clock::now() + millisecondsLeft * 1ms;
-    while (true) {
-        const bool arrived = Socket_Available(connection) >= count;
-        const auto left =
-            std::chrono::round<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        if (arrived || left <= 0ms) {
-            millisecondsLeft = arrived ? static_cast<std::int32_t>(std::max(left, 0ms).count()) : -1;
-            return arrived;
-        }
+    for (std::chrono::milliseconds left(millisecondsLeft); left > 0ms;) {
         // A full ring, or a connection that has ended, gets nothing more: only the time passes.
         Wait(connection.in.space() > 0 ? connection.descriptor : -1, POLLIN, left);
+        left = std::chrono::round<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        if (Socket_Available(connection) >= count) {
+            millisecondsLeft = static_cast<std::int32_t>(std::max(left, 0ms).count());
+            return true;
+        }
     }
+    millisecondsLeft = -1;
+    return false;
 }
 
 void Socket_ReadData(SocketConnection& connection, BytesOut buffer, bool& done) {
