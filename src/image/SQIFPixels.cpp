@@ -67,11 +67,19 @@ std::uint8_t* PageOf(SQIF& file, std::size_t page, SACacheUse use) {
     return file.mapping + file.dataOffset + page * SQIF_pageSize;
 }
 
+// A size that the compiler knows becomes a few vector moves, and most pieces have this one.
+void CopyPiece(const std::uint8_t* from, std::uint8_t* to, std::size_t count) {
+    if (count == SQIF_tileWidth)
+        std::memcpy(to, from, SQIF_tileWidth);
+    else
+        std::memcpy(to, from, count);
+}
+
 // Between the caller's bytes and the page's, which are further apart in columns.
 void Transfer(const SQIF& file, const std::uint8_t* pixels, std::uint8_t* page, std::size_t step,
               std::size_t count) {
     if (step == 1 && !file.blackIsWhite) {
-        std::memcpy(page, pixels, count);
+        CopyPiece(pixels, page, count);
         return;
     }
     const std::uint8_t black = file.blackIsWhite ? 1 : 0;
@@ -79,7 +87,7 @@ void Transfer(const SQIF& file, const std::uint8_t* pixels, std::uint8_t* page, 
 }
 void Transfer(const SQIF&, std::uint8_t* pixels, std::uint8_t* page, std::size_t step, std::size_t count) {
     if (step == 1) {
-        std::memcpy(pixels, page, count);
+        CopyPiece(page, pixels, count);
         return;
     }
     for (std::size_t i = 0; i < count; ++i) pixels[i] = page[i * step];
