@@ -10,7 +10,7 @@ namespace {
 
 constexpr int count = 1'000'000;
 
-const Row append("text: 1,000,000 characters added to the newest", "std::string", 8, [] {
+const Row append("text: 1,000,000 characters added to the newest", "std::string", 5, [] {
     Compare(
         [] {
             Owned<DynStr> text = DSCreateStr("");

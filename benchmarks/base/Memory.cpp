@@ -34,8 +34,8 @@ const Row invert("memory: 128 KB inverted", "memcpy", 1.5, [] {
             [&] { std::memcpy(copy.data(), buffer.data(), buffer.size()); });
 });
 
-const Row crc("memory: CRC-32 of 256 KB", "sum, byte by byte", 1, [] {
-    const std::string bytes(256 << 10, 'x');
+const Row crc("memory: CRC-32 of 256 MiB", "sum, byte by byte", 1, [] {
+    const std::string bytes(256 << 20, 'x');
     const Owned<CRC32> digest = CRC32Create();
     Compare([&] { CRC32Update(*digest, bytes.data(), bytes.size()); },
             [&] {

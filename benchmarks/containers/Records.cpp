@@ -10,7 +10,7 @@
 namespace {
 
 constexpr const char* path = "records";
-constexpr int count = 8'300; // 2 MB
+constexpr int count = 83'000; // 20 MB
 
 struct Names {
     SIdPoolId plate = SIdPool_EnterId("plate"), name = SIdPool_EnterId("name"),
@@ -66,14 +66,14 @@ void Load(SDataIOFieldProc read) {
     Require(SDataIO_Load(path, read, message), "the records are read");
 }
 
-const Row known("text records: 2 MB into their fields", "a loop over the characters", 2, [] {
+const Row known("text records: 20 MB into their fields", "a loop over the characters", 5, [] {
     WriteFile();
     Plate plate;
     const auto read = [&](SIdPoolId field) { Read(plate, field); };
     Compare([&] { Load([&](SIdPoolId) { SDataIO_ReadSub(read); }); }, CharacterLoop);
 });
 
-const Row unknown("text records: 2 MB kept as they stand", "a loop over the characters", 2.5, [] {
+const Row unknown("text records: 20 MB kept as they stand", "a loop over the characters", 5, [] {
     WriteFile();
     const auto load = [] {
         SDataIOUnknownList list;

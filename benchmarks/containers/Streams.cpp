@@ -3,23 +3,22 @@
 #include "base/BFileIO.h"
 #include "containers/InputStream.h"
 
-#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <vector>
 
 namespace {
 
-constexpr std::size_t fileSize = 64 << 20, portion = 64 << 10;
+constexpr std::size_t fileSize = 1 << 30, portion = 64 << 10;
 constexpr int count = 100'000;
 
-// A file in the system's cache, read from its start.
+// A file in the system's cache, read from its start. It is one hole, so that no disk gets busy with it.
 class Source {
 public:
     Source() {
-        const std::vector<char> bytes(fileSize, 'x');
-        BFileIO file = BFileIO_Create(name, FileAccessMode::Write);
-        BFileIO_Write(file, bytes.data(), bytes.size());
-        BFileIO_Close(file);
+        const std::ofstream file(name, std::ios::app);
+        std::filesystem::resize_file(name, fileSize);
     }
     template <class Work> void WithStream(Work work) const {
         const auto stream =
@@ -36,7 +35,7 @@ private:
     std::string name = "bytes";
 };
 
-const Row portions("stream: 64 MB in portions of 64 KiB", "the buffered file alone", 1.05, [] {
+const Row portions("stream: 1 GB in portions of 64 KiB", "the buffered file alone", 1.05, [] {
     const Source source;
     std::vector<char> buffer(portion);
     Compare(

@@ -13,8 +13,8 @@
 
 namespace {
 
-const Row memory("image: 8 rows put into memory and got", "two memcpy of each", 1.5, [] {
-    constexpr std::int32_t width = 4096, height = 8;
+const Row memory("image: 1024 rows put into memory and got", "two memcpy of each", 1.5, [] {
+    constexpr std::int32_t width = 1024, height = 1024;
     const auto buffer = SImagBuf_Create(width, height, 1);
     const auto scan = SScan_Create(1, width, false);
     std::memset(scan->channels[0], 100, width);

@@ -12,8 +12,10 @@ namespace {
 
 constexpr std::int32_t side = 4096;
 
+const Goal tiled(3, "a row lies in 32 tiles");
+
 // Rows into an image on disk and out of it, against copying them into memory and back.
-const Row rows("image: 4096 rows put into a mapped file and got", "two memcpy of each", 3, [] {
+const Row rows("image: 4096 rows put into a mapped file and got", "two memcpy of each", tiled, [] {
     const std::string name = "/dev/shm/bench-" + std::to_string(getpid()) + ".qif";
     auto file = SQIF_Create(name, side, side, 1);
     const auto scan = SScan_Create(1, side, false);

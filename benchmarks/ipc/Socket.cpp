@@ -10,11 +10,11 @@
 namespace {
 
 constexpr std::uint16_t port = 4006;
-constexpr std::size_t total = 1 << 20, portion = 32 << 10, ringSize = 64 << 10;
+constexpr std::size_t total = 256 << 20, portion = 32 << 10, ringSize = 64 << 10;
 
 // One thread has both ends: with another one, it would be their waiting for each other that is measured.
 const Goal moved(1.1, "they wait in a ring before they are sent");
-const Row through("socket: 1 MB sent and received", "bare send and recv", moved, [] {
+const Row through("socket: 256 MB sent and received", "bare send and recv", moved, [] {
     auto service = Socket_SetupService(port, ringSize);
     Require(bool(service), "a port that is measured is taken");
     const auto sender = Socket_Connect("127.0.0.1", port, ringSize);

@@ -1,7 +1,6 @@
 #include "server/Gravure.h"
 
 #include "Bench.h"
-#include "server/Rotations.h"
 
 #include "base/Bytes.h"
 #include "base/Messages.h"
@@ -13,18 +12,18 @@
 #include <fstream>
 #include <memory>
 
-Gravure::Gravure(std::int32_t version, bool grey, std::size_t width, std::int32_t lines) {
+Gravure::Gravure(std::int32_t version, Picture picture, std::size_t width, std::int32_t lines) {
     const ErrorLevel level;
     SQGFParams params;
     params.version = version;
     params.lines = lines;
     params.bytesPerLine = static_cast<std::int32_t>(width);
-    params.coding = grey ? SQGFCoding::Greyscale : SQGFCoding::Bilevel;
+    params.coding = picture == Picture::Grey ? SQGFCoding::Greyscale : SQGFCoding::Bilevel;
     auto qgf = SQGF_Create(path, nullptr, params);
     const auto scan = SScan_Create(1, width, false);
     std::vector<std::uint8_t> pixels(width);
     for (std::int32_t line = 0; line < lines; ++line) {
-        DrawLine(pixels, static_cast<std::size_t>(line), grey);
+        DrawLine(pixels, static_cast<std::size_t>(line), picture);
         std::memcpy(scan->channels[0], pixels.data(), width);
         SQGF_WriteScanLeftRight(qgf, scan);
     }
@@ -71,9 +70,9 @@ namespace {
 constexpr std::size_t width = 8192;
 constexpr std::int32_t lines = 500;
 
-template <std::int32_t version, bool grey> void ReadLines() {
+template <std::int32_t version, Picture picture> void ReadLines() {
     const ErrorLevel level;
-    Gravure gravure(version, grey, width, lines);
+    Gravure gravure(version, picture, width, lines);
     const auto scan = SScan_Create(1, width, false);
     std::vector<std::uint8_t> line(width), copy(width);
     Inflating inflating;
@@ -92,8 +91,8 @@ template <std::int32_t version, bool grey> void ReadLines() {
 }
 
 const Row bilevel("gravure: lines of a screened picture", "bare inflate, memcpy",
-                  {1.05, "runs become pixels, too"}, ReadLines<3, false>);
-const Row grey("gravure: grey lines", "bare inflate, memcpy", 1.05, ReadLines<3, true>);
+                  {1.05, "runs become pixels, too"}, ReadLines<3, Picture::Screened>);
+const Row grey("gravure: grey lines", "bare inflate, memcpy", 1.05, ReadLines<3, Picture::Grey>);
 
 const Row directory("gravure: a file of 1,000,000 lines opened", "one read of its bytes", 3, [] {
     const ErrorLevel level;

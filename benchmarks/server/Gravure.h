@@ -1,5 +1,7 @@
-// Engraving data, drawn by DrawLine (Rotations.h).
+// Engraving data, drawn by DrawLine.
 #pragma once
+
+#include "server/Rotations.h"
 
 #include <cstdint>
 #include <string>
@@ -7,7 +9,7 @@
 #include <zlib.h>
 
 struct Gravure {
-    Gravure(std::int32_t version, bool grey, std::size_t width, std::int32_t lines);
+    Gravure(std::int32_t version, Picture picture, std::size_t width, std::int32_t lines);
 
     std::string Header(std::int32_t lines) const; // of a stream that sends the records more often
     std::string Stream() const;                   // the records, one behind the other

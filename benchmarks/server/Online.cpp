@@ -8,6 +8,7 @@
 #include "base/Messages.h"
 #include "containers/InputStream.h"
 #include "image/SScan.h"
+#include "server/TarvDataService.h"
 #include "server/TarvEngravingJob.h"
 #include "server/qgf/SQGFHandle.h"
 #include "std/base/libbase/Memory.h"
@@ -37,7 +38,8 @@ class Job {
 public:
     explicit Job(const Gravure& gravure)
         : peer_(gravure.Header(endless), gravure.Stream()),
-          job_(TarvEngraving_CreateOnline(Socket_Connect("127.0.0.1", peer_.port(), 64 << 10), JobFile())) {
+          job_(TarvEngraving_CreateOnline(Socket_Connect("127.0.0.1", peer_.port(), TarvDataService_ringSize),
+                                          JobFile())) {
         job_->yield = [](FVmachineStatus&) {}; // when the sender is late
         Require(!job_->message, "cannot open the job");
     }
@@ -49,12 +51,12 @@ private:
     Owned<TarvEngraving> job_;
 };
 
-const Goal received(1.2, "they are received, too");
+const Goal received(1.2, "a system call for each 16 KiB, the data port's ring");
 const Row noisy("gravure: noisy lines of version 2, as they arrive", "decoding them in memory", received, [] {
     const ErrorLevel level;
     constexpr std::size_t width = 8192;
     constexpr std::int32_t lines = 500;
-    const Gravure gravure(2, false, width, lines);
+    const Gravure gravure(2, Picture::Noise, width, lines);
     const Job job(gravure);
     Owned<FVmessage> message;
     const auto stream = TarvEngraving_OpenQgfCB(1, job, message);
@@ -75,11 +77,11 @@ const Row noisy("gravure: noisy lines of version 2, as they arrive", "decoding t
         });
 });
 
-const Goal aim(1.3, "lines are received and get their levels, too");
+const Goal aim(1.3, "the emulated board copies it once more");
 const Row road("server: a rotation from the connection to the board", "inflate, expand, interleave", aim, [] {
     const ErrorLevel level;
     const Owned<TarvBox> box = OpenEmulatedBoard();
-    Gravure gravure(3, false, rotationPixels, 80);
+    Gravure gravure(3, Picture::Screened, rotationPixels, 80);
     const Job job(gravure);
     const auto cache = TarvQGFcache_Create(job->ruz, job->source, TarvEngraving_OpenQgfCB, job);
     Owned<FVmessage> message;

@@ -7,16 +7,19 @@
 
 #include <cstring>
 #include <numeric>
+#include <random>
 
-void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, bool grey) {
+void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, Picture picture) {
+    std::mt19937 random(line);
     for (std::size_t x = 0; x < pixels.size(); ++x) {
         const std::size_t tone = (x / 130 + line / 7) % 50;
-        pixels[x] = static_cast<std::uint8_t>(grey ? tone * 5 : (x + line * 3) % 60 < tone ? 0 : 255);
+        const bool black = picture == Picture::Noise ? random() % 2 : (x + line * 3) % 60 < tone;
+        pixels[x] = static_cast<std::uint8_t>(picture == Picture::Grey ? tone * 5 : black ? 0 : 255);
     }
 }
 
 Rotation::Rotation(bool compensated) : line_(rotationPixels + rotationBeams * 7) {
-    DrawLine(line_, 0, false);
+    DrawLine(line_, 0, Picture::Screened);
     FVconfiguration_InitConfig(FVconfiguration_config);
     if (compensated) FVconfiguration_config.multiBeamIntensityFacBoth1 = 0.9;
     TarvBufferParameters parameters;

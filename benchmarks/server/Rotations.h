@@ -8,8 +8,12 @@
 
 inline constexpr std::size_t rotationPixels = 100000, rotationBeams = 8;
 
-// Something like a screened picture: dots that grow and shrink.
-void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, bool grey);
+enum class Picture : std::uint8_t {
+    Grey,     // steps of tone
+    Screened, // the same as dots that grow and shrink
+    Noise,    // each pixel on or off by chance
+};
+void DrawLine(std::vector<std::uint8_t>& pixels, std::size_t line, Picture picture);
 
 class Rotation {
 public:

@@ -9,7 +9,7 @@
 
 namespace {
 
-const Goal calls(0.1, "the board and the connections are asked, each through the system");
+const Goal calls(0.1, "eight system calls, for the board and two ports");
 const Row yield("server: a yield in which nothing changed", "one rotation's fill", calls, [] {
     TarvBoxServerState& server = *TarvBoxServer_state;
     FVmachine_Body();

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::size_t ringSize = 16384;
 constexpr std::size_t mostSenders = 16;
 
 struct Sender {
@@ -75,7 +74,7 @@ void Free(TarvDataService* service) noexcept {
 }
 
 Owned<TarvDataService> TarvDataService_Create() {
-    Owned<SocketService> service = Socket_SetupService(TarvDataService_port, ringSize);
+    Owned<SocketService> service = Socket_SetupService(TarvDataService_port, TarvDataService_ringSize);
     if (!service) return nullptr;
     return MakeOwned<TarvDataService>(std::move(service));
 }

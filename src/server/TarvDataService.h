@@ -7,6 +7,7 @@
 
 #include "base/Owned.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -16,6 +17,7 @@ struct TarvDataService;
 void Free(TarvDataService* service) noexcept;
 
 inline constexpr std::uint16_t TarvDataService_port = 4001;
+inline constexpr std::size_t TarvDataService_ringSize = 16384;
 Owned<TarvDataService> TarvDataService_Create(); // null when the port can't be had
 
 // One pass; called while there is no job, so that other senders wait in the queue. TRUE with a connection
