@@ -106,6 +106,15 @@ std::size_t OffsetSize(const SQGF& qgf) {
     return qgf.params.version >= 4 ? 8 : 4;
 }
 
+// To a directory, if all of it lies in the file.
+bool GoToDirectory(BFileIO file, std::int64_t offset, std::size_t size) {
+    BFileIO_Seek64(file, 0, SeekOrigin::End);
+    if (offset < SQGF_headerSize || offset > BFileIO_GetPos64(file) - static_cast<std::int64_t>(size))
+        return false;
+    BFileIO_Seek64(file, offset, SeekOrigin::Start);
+    return BFileIO_ioError == ioNone;
+}
+
 template <class Offset> bool WriteOffsets(BFileIO file, const std::vector<std::int64_t>& lineDir) {
     std::vector<std::byte> block(std::min(blockSize, lineDir.size() * sizeof(Offset)));
     for (std::size_t line = 0; line < lineDir.size();) {
@@ -178,12 +187,7 @@ bool SQGF_FitOffsets(std::int32_t& version, std::int64_t end) {
 
 bool SQGF_ReadLineDir(SQGF& qgf) {
     const std::size_t size = static_cast<std::size_t>(qgf.params.lines) * OffsetSize(qgf);
-    BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
-    if (qgf.offsets.lineDir < SQGF_headerSize ||
-        qgf.offsets.lineDir > BFileIO_GetPos64(qgf.file) - static_cast<std::int64_t>(size)) {
-        return false;
-    }
-    BFileIO_Seek64(qgf.file, qgf.offsets.lineDir, SeekOrigin::Start);
+    if (!GoToDirectory(qgf.file, qgf.offsets.lineDir, size)) return false;
     try {
         qgf.storedLineDir = std::make_unique_for_overwrite<std::byte[]>(size);
     } catch (const std::bad_alloc&) {
@@ -224,13 +228,12 @@ bool SQGF_UseGreyLevelDir(const SQGF& qgf) {
 bool SQGF_ReadGreyLevelDir(SQGF& qgf) {
     const auto lines = static_cast<std::size_t>(SQGF_ListedLines(qgf));
     const std::size_t size = lines * sizeof(SQGFGreyLevels);
-    BFileIO_Seek64(qgf.file, 0, SeekOrigin::End);
-    if (qgf.offsets.greyLevelDir < SQGF_headerSize ||
-        qgf.offsets.greyLevelDir > BFileIO_GetPos64(qgf.file) - static_cast<std::int64_t>(size)) {
+    if (!GoToDirectory(qgf.file, qgf.offsets.greyLevelDir, size)) return false;
+    try {
+        qgf.greyLevelDir.resize(lines);
+    } catch (const std::bad_alloc&) {
         return false;
     }
-    BFileIO_Seek64(qgf.file, qgf.offsets.greyLevelDir, SeekOrigin::Start);
-    qgf.greyLevelDir.resize(lines);
     BFileIO_Read(qgf.file, qgf.greyLevelDir.data(), size);
     return BFileIO_bytesTransferred == size;
 }

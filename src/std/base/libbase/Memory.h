@@ -3,10 +3,10 @@
 // The source comes first everywhere.
 #pragma once
 
-#include <bit>
+#include "base/Bytes.h"
+
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 void MemCopyUp(const void* source, void* target, std::size_t count);  // the areas don't overlap
 void MemMove(const void* source, void* target, std::size_t count);    // they may
@@ -27,9 +27,7 @@ void ComposeEight(const void* lines, std::size_t distance, void* buffer, std::si
 
 // For loops that interleave: two bytes stored as one word make better vector code than single ones.
 inline void StorePair(void* target, std::uint8_t first, std::uint8_t second) {
-    static_assert(std::endian::native == std::endian::little);
-    const auto word = static_cast<std::uint16_t>(first | second << 8);
-    std::memcpy(target, &word, sizeof word);
+    StoreNumber(target, static_cast<std::uint16_t>(first | second << 8), ByteOrder::LittleEndian);
 }
 
 void Mirror(const void* source, void* target, std::size_t count); // the same area, or apart
