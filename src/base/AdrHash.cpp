@@ -34,7 +34,7 @@ std::uint32_t& Find(AdrHash& table, const void* key) {
     return *link;
 }
 
-void growWhenDue(AdrHash& table) {
+void GrowWhenDue(AdrHash& table) {
     const std::size_t size = table.buckets.size();
     if (table.count >= 2 * size) AdrHash_ResizeTable(table, static_cast<std::uint32_t>(4 * size));
 }
@@ -54,7 +54,7 @@ void AdrHash_DestroyTable(Owned<AdrHash>& table) {
 }
 
 void AdrHash_PutEntry(AdrHash& table, const void* key, void* value) {
-    if (table.walkEntry == none) growWhenDue(table);
+    if (table.walkEntry == none) GrowWhenDue(table);
     std::uint32_t entry = Find(table, key);
     if (entry != none) {
         table.entries[entry].value = value;
@@ -92,7 +92,7 @@ void AdrHash_DestroyEntry(AdrHash& table, const void* key) {
 
 bool AdrHash_GetFirst(AdrHash* table, const void*& key, void*& value) {
     if (table) {
-        growWhenDue(*table);
+        GrowWhenDue(*table);
         table->walkBucket = 0;
         table->walkEntry = none;
     }

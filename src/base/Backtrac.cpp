@@ -29,7 +29,7 @@ constinit bool done = false;
 constinit int reports = 0;
 constinit Lasting<Owned<StrHash2>> more;
 
-std::string_view typeName() {
+std::string_view TypeName() {
     switch (Processe_ApplicationType()) {
     case ApplicationType::Gui:
         return "gui";
@@ -49,7 +49,7 @@ std::string Descent() {
     return text;
 }
 
-std::string callStack() {
+std::string CallStack() {
     std::array<void*, mostFrames> frames;
     errno = 0;
     const int count = backtrace(frames.data(), static_cast<int>(frames.size()));
@@ -74,7 +74,7 @@ std::string Report(std::string_view signal) {
     line("***physical hostname is ", DirAcces_GetNodeName());
     line("***virtual hostname is ", DirAcces_GetMachineName());
     text += Descent();
-    line("\n***application type: ", typeName());
+    line("\n***application type: ", TypeName());
     line("\n***program was called like this:");
     text += Argument_GetBinaryName();
     for (std::size_t i = 1; i < UArgs_ArgC(); ++i) text.append(" ").append(UArgs_argv[i]);
@@ -83,7 +83,7 @@ std::string Report(std::string_view signal) {
     line("");
     if (!signal.empty()) line("***program got signal: ", std::string(signal) + "\n");
     line("***Backtrace looks as follows:");
-    text += callStack();
+    text += CallStack();
     line("***additional information follows:");
     std::string key, value;
     for (bool restart = true; *more && StrHash2_ReadEntry(**more, restart, key, value);)
@@ -103,7 +103,7 @@ void Tell(std::string_view text) {
     FileIO_Write(FileIO_stderr, text.data(), text.size());
 }
 
-std::string makeFileName() {
+std::string MakeFileName() {
     const std::string directory = DirAcces_IncludeSpecialPath(SpecialPath::Data, "backtraces");
     if (!DirAcces_Access(directory, AccessMode::Exists)) {
         DirAcces_MkDir(directory); // only this one: a data directory that has gone stays away
@@ -115,7 +115,7 @@ std::string makeFileName() {
 }
 
 // A program that lost its descriptors somewhere: what it holds open says where.
-void listOpenFiles() {
+void ListOpenFiles() {
     close(STDERR_FILENO + 1); // makes room
     const std::string command = SPrintf_Format("lsof -p %d", Processe_GetPID());
     Tell("File pool overflow (possibly a file descriptor leak)!!!\nMaybe '" + command +
@@ -144,12 +144,12 @@ void Backtrac_Backtrace(std::string_view signal, bool fatal) {
     ErrorLevel level;
     const std::string text = Report(signal);
     Tell(text);
-    const std::string name = makeFileName();
+    const std::string name = MakeFileName();
     FileIO file = FileIO_Create(name, FileAccessMode::Write);
     if (!file) {
         const bool tooManyOpen = FileIO_ioError == ioTooManyOpen;
         Tell("!!! creation of backtracefile " + name + " failed\n");
-        if (tooManyOpen) listOpenFiles();
+        if (tooManyOpen) ListOpenFiles();
         return;
     }
     const std::string contents = fatal ? text + Environment() : text;

@@ -23,7 +23,7 @@ namespace {
 
 constinit bool done = false;
 
-DirError codeOf(int systemError) {
+DirError CodeOf(int systemError) {
     switch (systemError) {
     case 0:
         return dirNone;
@@ -80,7 +80,7 @@ template <class Operation> bool Succeeds(Operation operation) {
 enum class Links { Follow, Read };
 
 // The system error, or 0.
-int readStatus(std::string_view path, Links links, struct stat& status) {
+int ReadStatus(std::string_view path, Links links, struct stat& status) {
     const int flags = links == Links::Follow ? 0 : AT_SYMLINK_NOFOLLOW;
     return fstatat(AT_FDCWD, std::string(path).c_str(), &status, flags) == 0 ? 0 : errno;
 }
@@ -104,25 +104,25 @@ void Fill(DirEntry& entry, std::string_view name, const struct stat& status) {
     entry.device = status.st_dev;
 }
 
-void statusOf(std::string_view path, Links links, DirEntry& entry) {
+void StatusOf(std::string_view path, Links links, DirEntry& entry) {
     DirAcces_dirError = dirNone;
     struct stat status;
-    if (const int error = readStatus(path, links, status)) return Fail(error, path);
+    if (const int error = ReadStatus(path, links, status)) return Fail(error, path);
     Fill(entry, path, status);
 }
 
-bool sameFile(const struct stat& a, const struct stat& b) {
+bool SameFile(const struct stat& a, const struct stat& b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
 
-std::string inDirectory(std::string_view directory, std::string_view file) {
+std::string InDirectory(std::string_view directory, std::string_view file) {
     std::string parent, name;
     DirAcces_ExcludePath(file, parent, name);
     return DirAcces_IncludePath(directory, name);
 }
 
 // Did all of it arrive? The reasons of a failure stay, as the explanation of the error that follows.
-bool copyContents(std::string_view source, std::string_view target) {
+bool CopyContents(std::string_view source, std::string_view target) {
     ErrorLevel level;
     const FileIO_Guard input(FileIO_Open(source, FileAccessMode::Read));
     FileIO output = input ? FileIO_Create(target, FileAccessMode::Write) : FileIO_Nil();
@@ -148,7 +148,7 @@ bool copyContents(std::string_view source, std::string_view target) {
 }
 
 // An empty file in the directory, with the permissions of any new file.
-int makeTemporary(std::string& path, std::string_view directory) {
+int MakeTemporary(std::string& path, std::string_view directory) {
     path = DirAcces_IncludePath(directory, ".moving-XXXXXX");
     const int descriptor = mkostemp(path.data(), O_CLOEXEC);
     if (descriptor < 0) return errno;
@@ -160,10 +160,10 @@ int makeTemporary(std::string& path, std::string_view directory) {
 }
 
 // The target is replaced only when all of the source has arrived beside it.
-void moveAcross(std::string_view source, std::string_view target, std::string_view directory) {
+void MoveAcross(std::string_view source, std::string_view target, std::string_view directory) {
     std::string temporary;
-    if (const int error = makeTemporary(temporary, directory)) return Fail(error, directory);
-    if (!copyContents(source, temporary)) {
+    if (const int error = MakeTemporary(temporary, directory)) return Fail(error, directory);
+    if (!CopyContents(source, temporary)) {
         unlink(temporary.c_str());
         return Refuse(dirFailed, target);
     }
@@ -176,7 +176,7 @@ void moveAcross(std::string_view source, std::string_view target, std::string_vi
 }
 
 // By a hard link, so that an existing file is never replaced. The system error, or 0.
-int linkAndRemove(const std::string& oldName, const std::string& newName) {
+int LinkAndRemove(const std::string& oldName, const std::string& newName) {
     if (link(oldName.c_str(), newName.c_str()) != 0) return errno;
     if (unlink(oldName.c_str()) == 0) return 0;
     const int error = errno;
@@ -200,7 +200,7 @@ void DirAcces_Body() {
 }
 
 void DirAcces_Error(int systemError) {
-    DirAcces_dirError = codeOf(systemError);
+    DirAcces_dirError = CodeOf(systemError);
     if (systemError != 0) Raise(systemError);
 }
 
@@ -210,11 +210,11 @@ void DirAcces_DirError(std::uint8_t code) {
 }
 
 void DirAcces_FileStatN(std::string_view path, DirEntry& entry) {
-    statusOf(path, Links::Follow, entry);
+    StatusOf(path, Links::Follow, entry);
 }
 
 void DirAcces_LFileStatN(std::string_view path, DirEntry& entry) {
-    statusOf(path, Links::Read, entry);
+    StatusOf(path, Links::Read, entry);
 }
 
 void DirAcces_FileStatF(FileIO file, DirEntry& entry) {
@@ -253,12 +253,12 @@ bool DirAcces_Access(std::string_view path, AccessMode mode) {
 
 std::int64_t DirAcces_LastModified(std::string_view path) {
     struct stat status;
-    return readStatus(path, Links::Follow, status) == 0 ? status.st_mtime : -1;
+    return ReadStatus(path, Links::Follow, status) == 0 ? status.st_mtime : -1;
 }
 
 bool DirAcces_OnSameFilesystem(std::string_view a, std::string_view b) {
     struct stat ofA, ofB;
-    return readStatus(a, Links::Follow, ofA) == 0 && readStatus(b, Links::Follow, ofB) == 0 &&
+    return ReadStatus(a, Links::Follow, ofA) == 0 && ReadStatus(b, Links::Follow, ofB) == 0 &&
            ofA.st_dev == ofB.st_dev;
 }
 
@@ -266,16 +266,16 @@ bool DirAcces_FilesEqual(std::string_view a, std::string_view b) {
     DirAcces_dirError = dirNone;
     if (a == b) return true;
     struct stat ofA, ofB;
-    int error = readStatus(a, Links::Follow, ofA);
-    if (error == 0) error = readStatus(b, Links::Follow, ofB);
-    DirAcces_dirError = codeOf(error);
-    return error == 0 && sameFile(ofA, ofB);
+    int error = ReadStatus(a, Links::Follow, ofA);
+    if (error == 0) error = ReadStatus(b, Links::Follow, ofB);
+    DirAcces_dirError = CodeOf(error);
+    return error == 0 && SameFile(ofA, ofB);
 }
 
 std::string DirAcces_ReadLink(std::string_view path) {
     DirAcces_dirError = dirNone;
     struct stat status;
-    if (readStatus(path, Links::Read, status) != 0 || !S_ISLNK(status.st_mode)) return std::string(path);
+    if (ReadStatus(path, Links::Read, status) != 0 || !S_ISLNK(status.st_mode)) return std::string(path);
     std::error_code error;
     const std::filesystem::path target = std::filesystem::read_symlink(std::string(path), error);
     if (!error) return target.native();
@@ -286,7 +286,7 @@ std::string DirAcces_ReadLink(std::string_view path) {
 bool DirAcces_RealPath(std::string_view path, std::string& resolved) {
     std::string own(path);
     char* found = realpath(own.c_str(), nullptr);
-    DirAcces_dirError = codeOf(found ? 0 : errno);
+    DirAcces_dirError = CodeOf(found ? 0 : errno);
     resolved = found ? std::string(found) : std::move(own);
     std::free(found);
     return DirAcces_dirError == dirNone;
@@ -294,7 +294,7 @@ bool DirAcces_RealPath(std::string_view path, std::string& resolved) {
 
 void DirAcces_Rename(std::string_view oldName, std::string_view newName) {
     DirAcces_dirError = dirNone;
-    if (const int error = linkAndRemove(std::string(oldName), std::string(newName))) Fail(error, newName);
+    if (const int error = LinkAndRemove(std::string(oldName), std::string(newName))) Fail(error, newName);
 }
 
 void DirAcces_AtomicRename(std::string_view oldName, std::string_view newName) {
@@ -341,7 +341,7 @@ void DirAcces_MkDir(std::string_view path) {
     if (mkdir(std::string(path).c_str(), 0777) != 0) {
         const int error = errno;
         struct stat status;
-        const bool directory = readStatus(path, Links::Follow, status) == 0 && S_ISDIR(status.st_mode);
+        const bool directory = ReadStatus(path, Links::Follow, status) == 0 && S_ISDIR(status.st_mode);
         return error == EEXIST && directory ? Refuse(dirDirectoryExists, path) : Fail(error, path);
     }
     // Disks mounted below this directory show a new directory to others only after a moment.
@@ -360,47 +360,47 @@ void DirAcces_RmDir(std::string_view path) {
 void DirAcces_Copy(std::string_view source, std::string_view target) {
     DirAcces_dirError = dirNone;
     struct stat from, to;
-    if (const int error = readStatus(source, Links::Follow, from)) return Fail(error, source);
+    if (const int error = ReadStatus(source, Links::Follow, from)) return Fail(error, source);
     if (S_ISDIR(from.st_mode)) return Refuse(dirNotPermitted, source);
 
     std::string goal(target);
-    int error = readStatus(goal, Links::Follow, to);
+    int error = ReadStatus(goal, Links::Follow, to);
     if (error == 0 && S_ISDIR(to.st_mode)) {
-        goal = inDirectory(goal, source);
-        error = readStatus(goal, Links::Follow, to);
+        goal = InDirectory(goal, source);
+        error = ReadStatus(goal, Links::Follow, to);
     }
     if (error != 0 && error != ENOENT) return Fail(error, goal);
-    if (error == 0 && sameFile(from, to)) return Refuse(dirExists, goal);
-    if (!copyContents(source, goal)) Refuse(dirFailed, goal);
+    if (error == 0 && SameFile(from, to)) return Refuse(dirExists, goal);
+    if (!CopyContents(source, goal)) Refuse(dirFailed, goal);
 }
 
 void DirAcces_Move(std::string_view source, std::string_view target) {
     DirAcces_dirError = dirNone;
     struct stat from, to;
-    if (const int error = readStatus(source, Links::Follow, from)) return Fail(error, source);
+    if (const int error = ReadStatus(source, Links::Follow, from)) return Fail(error, source);
     if (S_ISDIR(from.st_mode)) return Refuse(dirNotPermitted, source);
 
-    int error = readStatus(target, Links::Follow, to);
+    int error = ReadStatus(target, Links::Follow, to);
     const bool replaces = error == 0;
-    if (replaces && S_ISDIR(to.st_mode)) return DirAcces_Move(source, inDirectory(target, source));
-    if (replaces && sameFile(from, to)) return Refuse(dirExists, target);
+    if (replaces && S_ISDIR(to.st_mode)) return DirAcces_Move(source, InDirectory(target, source));
+    if (replaces && SameFile(from, to)) return Refuse(dirExists, target);
     if (!replaces && error != ENOENT) return Fail(error, target);
 
     std::string directory, name;
     DirAcces_ExcludePath(target, directory, name);
     if (directory.empty()) directory = ".";
-    if (!replaces) error = readStatus(directory, Links::Follow, to);
+    if (!replaces) error = ReadStatus(directory, Links::Follow, to);
     if (error != 0) return Fail(error, directory);
 
     if (from.st_dev == to.st_dev) {
         const std::string oldName(source), newName(target);
         if (rename(oldName.c_str(), newName.c_str()) == 0) return;
         error = errno;
-        if (error != EXDEV && !replaces) error = linkAndRemove(oldName, newName);
+        if (error != EXDEV && !replaces) error = LinkAndRemove(oldName, newName);
         if (error == 0) return;
-        if (error != EXDEV) return Refuse(codeOf(error), target);
+        if (error != EXDEV) return Refuse(CodeOf(error), target);
     }
-    moveAcross(source, target, directory);
+    MoveAcross(source, target, directory);
 }
 
 bool DirAcces_TouchFile(std::string_view path, bool create) {
@@ -411,7 +411,7 @@ bool DirAcces_TouchFile(std::string_view path, bool create) {
         error = descriptor >= 0 ? 0 : errno;
         if (descriptor >= 0) close(descriptor);
     }
-    DirAcces_dirError = codeOf(error);
+    DirAcces_dirError = CodeOf(error);
     return error == 0;
 }
 

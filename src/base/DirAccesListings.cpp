@@ -25,7 +25,7 @@ constinit Lasting<Owned<DirType>> currentListing;
 enum class Links { Follow, Read };
 
 // Null at the end, which is also where a failed read leaves the listing.
-const dirent* nextOf(DirType& directory) {
+const dirent* NextOf(DirType& directory) {
     errno = 0;
     const dirent* entry = readdir(directory.stream);
     if (!entry && errno != 0) {
@@ -36,7 +36,7 @@ const dirent* nextOf(DirType& directory) {
     return entry;
 }
 
-bool statusOf(const std::string& path, Links links, DirEntry& entry) {
+bool StatusOf(const std::string& path, Links links, DirEntry& entry) {
     if (links == Links::Read) {
         DirAcces_LFileStatN(path, entry);
         return DirAcces_dirError == dirNone;
@@ -47,11 +47,11 @@ bool statusOf(const std::string& path, Links links, DirEntry& entry) {
 }
 
 // Following links, entries without a status are passed over: links that lead nowhere, files just removed.
-bool nextEntry(DirType& directory, Links links, DirEntry& entry) {
+bool NextEntry(DirType& directory, Links links, DirEntry& entry) {
     DirAcces_dirError = dirNone;
-    while (const dirent* next = nextOf(directory)) {
+    while (const dirent* next = NextOf(directory)) {
         const std::string name = next->d_name;
-        if (statusOf(DirAcces_IncludePath(directory.path, name), links, entry)) {
+        if (StatusOf(DirAcces_IncludePath(directory.path, name), links, entry)) {
             entry.name = name;
             return true;
         }
@@ -61,27 +61,27 @@ bool nextEntry(DirType& directory, Links links, DirEntry& entry) {
     return false;
 }
 
-bool nextOfHandle(DirType* directory, Links links, DirEntry& entry) {
-    if (directory && nextEntry(*directory, links, entry)) return true;
+bool NextOfHandle(DirType* directory, Links links, DirEntry& entry) {
+    if (directory && NextEntry(*directory, links, entry)) return true;
     if (!directory || DirAcces_dirError == dirNone) DirAcces_dirError = dirOther;
     return false;
 }
 
-bool nextOfCurrent(Links links, DirEntry& entry) {
+bool NextOfCurrent(Links links, DirEntry& entry) {
     DirAcces_dirError = dirNone;
     if (!*currentListing) return false;
-    if (nextEntry(**currentListing, links, entry)) return true;
+    if (NextEntry(**currentListing, links, entry)) return true;
     *currentListing = nullptr;
     return false;
 }
 
-bool firstOfCurrent(Links links, DirEntry& entry) {
+bool FirstOfCurrent(Links links, DirEntry& entry) {
     *currentListing = nullptr;
     *currentListing = DirAcces_OpenDir(".");
-    return *currentListing && nextOfCurrent(links, entry);
+    return *currentListing && NextOfCurrent(links, entry);
 }
 
-FileKind kindOf(std::uint32_t mode) {
+FileKind KindOf(std::uint32_t mode) {
     switch (mode & S_IFMT) {
     case S_IFIFO:
         return FileKind::Fifo;
@@ -102,18 +102,18 @@ FileKind kindOf(std::uint32_t mode) {
     }
 }
 
-bool nextSmall(DirType* directory, Links links, SmallDirEntry& entry) {
+bool NextSmall(DirType* directory, Links links, SmallDirEntry& entry) {
     DirAcces_dirError = directory ? dirNone : dirOther;
-    const dirent* next = directory ? nextOf(*directory) : nullptr;
+    const dirent* next = directory ? NextOf(*directory) : nullptr;
     if (!next) return false;
     entry.name = next->d_name;
-    entry.kind = kindOf(DTTOIF(next->d_type));
+    entry.kind = KindOf(DTTOIF(next->d_type));
 
     const bool known = next->d_type != DT_UNKNOWN;
     if (known && (links == Links::Read || entry.kind != FileKind::Symlink)) return true;
     DirEntry status;
-    if (statusOf(DirAcces_IncludePath(directory->path, entry.name), links, status)) {
-        entry.kind = kindOf(status.mode);
+    if (StatusOf(DirAcces_IncludePath(directory->path, entry.name), links, status)) {
+        entry.kind = KindOf(status.mode);
     } else if (links == Links::Read) {
         return false;
     }
@@ -122,7 +122,7 @@ bool nextSmall(DirType* directory, Links links, SmallDirEntry& entry) {
 }
 
 // The name as the directory holds it; empty when it has none like it.
-std::string findIgnoringCase(std::string_view directory, std::string_view name) {
+std::string FindIgnoringCase(std::string_view directory, std::string_view name) {
     ErrorLevel level;
     const Owned<DirType> listing = DirAcces_OpenDir(directory);
     std::string entry;
@@ -134,19 +134,19 @@ std::string findIgnoringCase(std::string_view directory, std::string_view name) 
 } // namespace
 
 bool DirAcces_GetFirstEntry(DirEntry& entry) {
-    return firstOfCurrent(Links::Follow, entry);
+    return FirstOfCurrent(Links::Follow, entry);
 }
 
 bool DirAcces_GetNextEntry(DirEntry& entry) {
-    return nextOfCurrent(Links::Follow, entry);
+    return NextOfCurrent(Links::Follow, entry);
 }
 
 bool DirAcces_LGetFirstEntry(DirEntry& entry) {
-    return firstOfCurrent(Links::Read, entry);
+    return FirstOfCurrent(Links::Read, entry);
 }
 
 bool DirAcces_LGetNextEntry(DirEntry& entry) {
-    return nextOfCurrent(Links::Read, entry);
+    return NextOfCurrent(Links::Read, entry);
 }
 
 Owned<DirType> DirAcces_OpenDir(std::string_view path) {
@@ -165,25 +165,25 @@ void DirAcces_CloseDir(Owned<DirType>& directory) {
 
 bool DirAcces_GetDirEntryName(DirType* directory, std::string& name) {
     DirAcces_dirError = directory ? dirNone : dirOther;
-    const dirent* next = directory ? nextOf(*directory) : nullptr;
+    const dirent* next = directory ? NextOf(*directory) : nullptr;
     name = next ? next->d_name : "";
     return next != nullptr;
 }
 
 bool DirAcces_GetDirEntry(DirType* directory, DirEntry& entry) {
-    return nextOfHandle(directory, Links::Follow, entry);
+    return NextOfHandle(directory, Links::Follow, entry);
 }
 
 bool DirAcces_LGetDirEntry(DirType* directory, DirEntry& entry) {
-    return nextOfHandle(directory, Links::Read, entry);
+    return NextOfHandle(directory, Links::Read, entry);
 }
 
 bool DirAcces_GetSmallDirEntry(DirType* directory, SmallDirEntry& entry) {
-    return nextSmall(directory, Links::Follow, entry);
+    return NextSmall(directory, Links::Follow, entry);
 }
 
 bool DirAcces_LGetSmallDirEntry(DirType* directory, SmallDirEntry& entry) {
-    return nextSmall(directory, Links::Read, entry);
+    return NextSmall(directory, Links::Read, entry);
 }
 
 bool DirAcces_AccessICASE(std::string_view path, std::string& found) {
@@ -195,14 +195,14 @@ bool DirAcces_AccessICASE(std::string_view path, std::string& found) {
     DirAcces_ExcludePath(path, directory, name);
     std::string built;
     if (DirAcces_Access(directory, AccessMode::Exists)) {
-        name = findIgnoringCase(directory, name);
+        name = FindIgnoringCase(directory, name);
         if (name.empty()) return false;
         built = DirAcces_IncludePath(directory, name);
     } else {
         std::string_view rest = path;
         if (path.starts_with('/')) built = DirAcces_CutPathHead(rest);
         while (!rest.empty()) {
-            name = findIgnoringCase(built, DirAcces_CutPathHead(rest));
+            name = FindIgnoringCase(built, DirAcces_CutPathHead(rest));
             if (name.empty()) return false;
             built = DirAcces_IncludePath(built, name);
         }

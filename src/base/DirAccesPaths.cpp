@@ -2,7 +2,7 @@
 
 namespace {
 
-std::string_view withoutEndingSlashes(std::string_view path) {
+std::string_view WithoutEndingSlashes(std::string_view path) {
     return path.substr(0, path.find_last_not_of('/') + 1);
 }
 
@@ -10,7 +10,7 @@ std::string_view withoutEndingSlashes(std::string_view path) {
 
 std::string DirAcces_IncludePath(std::string_view directory, std::string_view name) {
     if (directory.empty()) return std::string(name);
-    std::string path(withoutEndingSlashes(directory));
+    std::string path(WithoutEndingSlashes(directory));
     if (name.empty()) return path.empty() ? "/" : path;
     if (!name.starts_with('/')) path += '/';
     return path.append(name);
@@ -23,7 +23,7 @@ void DirAcces_ExcludePath(std::string_view path, std::string& directory, std::st
         tail = path;
     } else {
         tail = path.substr(slash + 1);
-        head = withoutEndingSlashes(path.substr(0, slash));
+        head = WithoutEndingSlashes(path.substr(0, slash));
         if (head.empty()) head = "/";
     }
     directory = std::move(head);
@@ -41,7 +41,7 @@ std::string_view DirAcces_CutPathHead(std::string_view& path) {
 }
 
 void DirAcces_ReplacePathHead(std::string& path, std::string_view oldHead, std::string_view newHead) {
-    oldHead = withoutEndingSlashes(oldHead);
+    oldHead = WithoutEndingSlashes(oldHead);
     if (oldHead.empty() || !DirAcces_PathStartsWith(path, oldHead)) return;
     path = std::string(newHead).append(path, oldHead.size());
 }

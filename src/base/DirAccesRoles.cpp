@@ -14,21 +14,21 @@ namespace {
 
 constinit Lasting<std::string> nodeName;
 
-std::string firstWritable(std::initializer_list<const char*> directories, std::string otherwise) {
+std::string FirstWritable(std::initializer_list<const char*> directories, std::string otherwise) {
     for (const char* directory : directories)
         if (DirAcces_Access(directory, AccessMode::Write)) return directory;
     return otherwise;
 }
 
-std::string firstSearchable(std::string directory, const char* otherwise) {
+std::string FirstSearchable(std::string directory, const char* otherwise) {
     return DirAcces_Access(directory, AccessMode::Execute) ? directory : otherwise;
 }
 
-std::string inProjects(std::string_view name) {
+std::string InProjects(std::string_view name) {
     return DirAcces_IncludeSpecialPath(SpecialPath::Projects, name);
 }
 
-std::string inInstallation(std::string_view name) {
+std::string InInstallation(std::string_view name) {
     return DirAcces_IncludeSpecialPath(SpecialPath::Installation, name);
 }
 
@@ -39,24 +39,24 @@ constexpr struct {
     {"YOLTLIB", DirAcces_DetermineDistLocation},
     {"QL_CUSTOMER",
      [] {
-         return firstWritable({"/etc/opt/quelor", "/opt/quelor/customer"}, "/customer");
+         return FirstWritable({"/etc/opt/quelor", "/opt/quelor/customer"}, "/customer");
      }},
     {"QL_NODE", [] { return DirAcces_EnvVar("QL_CUSTOMER"); }},
-    {"QL_PROJECTS", [] { return firstSearchable("/projects", "/opt/quelor/projects"); }},
+    {"QL_PROJECTS", [] { return FirstSearchable("/projects", "/opt/quelor/projects"); }},
     {"YOLTENV", [] { return DirAcces_EnvVar("QL_CUSTOMER") + ":" + DirAcces_EnvVar("YOLTLIB") + "/env"; }},
     {"VUDOVUR",
      [] {
-         return firstWritable({"/opt/quelor/var", "/var/opt/quelor"}, inInstallation("dat"));
+         return FirstWritable({"/opt/quelor/var", "/var/opt/quelor"}, InInstallation("dat"));
      }},
     {"QUELOR_INSTANCE_HOME", [] { return std::string("/etc/opt/quelor"); }},
     {"QUELOR_INSTANCE", [] { return std::string("default"); }},
-    {"MOVRL", [] { return inInstallation("postscript"); }},
+    {"MOVRL", [] { return InInstallation("postscript"); }},
     {"HOST", DirAcces_GetNodeName},
-    {"ICONS", [] { return inProjects("icons") + ":" + inInstallation("icons"); }},
-    {"TMP", [] { return firstSearchable(inProjects("tmp"), "/tmp"); }},
+    {"ICONS", [] { return InProjects("icons") + ":" + InInstallation("icons"); }},
+    {"TMP", [] { return FirstSearchable(InProjects("tmp"), "/tmp"); }},
 };
 
-std::string valueOrDefault(const std::string& name) {
+std::string ValueOrDefault(const std::string& name) {
     if (const char* value = std::getenv(name.c_str())) return value;
     for (const auto& known : defaults) {
         if (known.name != name) continue;
@@ -68,20 +68,20 @@ std::string valueOrDefault(const std::string& name) {
 }
 
 // Without its data directory a program can't say that it runs. One that is ending keeps its own status.
-void requireWritable(const std::string& directory) {
+void RequireWritable(const std::string& directory) {
     if (DirAcces_Access(directory, AccessMode::Write) || Processe_ExitUnderWay()) return;
     std::fprintf(stderr, "*** Fatal: Can't write to directory $VUDOVUR==%s\n", directory.c_str());
     Processe_SetExitStatus(ExitStatus::Error);
     Processe_Exit();
 }
 
-void warnOfInstanceFile() {
+void WarnOfInstanceFile() {
     const std::string file = DirAcces_GetInstanceFilename();
     if (DirAcces_Access(file, AccessMode::Exists))
         std::fprintf(stderr, "Warning: instance file available but ignored: %s\n", file.c_str());
 }
 
-std::string programPath() {
+std::string ProgramPath() {
     std::string path, directory, name;
     UArgs_GetParam(0, path);
     // Started by its bare name, the program may be elsewhere than a folder of that name.
@@ -97,7 +97,7 @@ std::string programPath() {
     return path;
 }
 
-std::string parentOf(const std::string& path) {
+std::string ParentOf(const std::string& path) {
     std::string parent, name;
     DirAcces_ExcludePath(path, parent, name);
     return parent;
@@ -106,8 +106,8 @@ std::string parentOf(const std::string& path) {
 } // namespace
 
 std::string DirAcces_EnvVar(std::string_view name) {
-    std::string value = valueOrDefault(std::string(name));
-    if (name == "VUDOVUR") requireWritable(value);
+    std::string value = ValueOrDefault(std::string(name));
+    if (name == "VUDOVUR") RequireWritable(value);
     DirAcces_dirError = dirNone;
     return value;
 }
@@ -176,11 +176,11 @@ bool DirAcces_Lookup(std::string_view variable, std::string_view defaultList, st
 }
 
 std::string DirAcces_DetermineDistLocation() {
-    warnOfInstanceFile();
+    WarnOfInstanceFile();
 
     std::string directory, program;
-    DirAcces_ExcludePath(programPath(), directory, program);
-    if (program == "Drelsin") directory = parentOf(directory); // lies one level deeper
+    DirAcces_ExcludePath(ProgramPath(), directory, program);
+    if (program == "Drelsin") directory = ParentOf(directory); // lies one level deeper
     if (directory.empty() || directory == ".") {
         directory = DirAcces_CanonicalCurrentDir();
     } else {
@@ -191,7 +191,7 @@ std::string DirAcces_DetermineDistLocation() {
         DirAcces_PutEnvVar("PATH", path.empty() ? directory : path + ":" + directory);
     }
 
-    std::string location = parentOf(directory);
+    std::string location = ParentOf(directory);
     if (const std::size_t tree = location.find("/yoltbuild/"); tree != npos) {
         const std::string built = location.substr(0, tree) + "/yoltlib";
         if (DirAcces_Access(built, AccessMode::Exists)) location = built;

@@ -18,22 +18,22 @@ struct CurrentDirectory {
 constinit Lasting<CurrentDirectory> current;
 constinit Lasting<std::string> lastFound;
 
-std::string workingDirectory() {
+std::string WorkingDirectory() {
     std::error_code error;
     return std::filesystem::current_path(error).native();
 }
 
 // A program that starts another one elsewhere may leave it the PWD of its own directory.
-std::string directoryOfTheShell() {
+std::string DirectoryOfTheShell() {
     const std::string named = DirAcces_EnvVar("PWD");
-    return named.starts_with('/') && DirAcces_FilesEqual(named, ".") ? named : workingDirectory();
+    return named.starts_with('/') && DirAcces_FilesEqual(named, ".") ? named : WorkingDirectory();
 }
 
-CurrentDirectory& setUp() {
+CurrentDirectory& SetUp() {
     if (current->logical.empty()) {
         current->changed = false;
-        current->logical = directoryOfTheShell();
-        current->canonical = workingDirectory();
+        current->logical = DirectoryOfTheShell();
+        current->canonical = WorkingDirectory();
         DirAcces_dirError = dirNone;
         if (current->canonical.empty()) {
             ErrorLevel level;
@@ -86,7 +86,7 @@ template <class File> File Report(File file, std::string_view variable, std::str
     return file;
 }
 
-template <class File> File lookUp(std::string_view variable, std::string_view name, FileAccessMode mode,
+template <class File> File LookUp(std::string_view variable, std::string_view name, FileAccessMode mode,
                                   File (*open)(std::string_view, FileAccessMode)) {
     File file;
     {
@@ -101,7 +101,7 @@ template <class File> File lookUp(std::string_view variable, std::string_view na
     return Report(file, variable, name);
 }
 
-template <class File> File lookUpInList(std::string_view variable, std::string_view defaultList,
+template <class File> File LookUpInList(std::string_view variable, std::string_view defaultList,
                                         std::string_view name, FileAccessMode mode,
                                         File (*open)(std::string_view, FileAccessMode)) {
     const std::string value = variable.empty() ? "" : DirAcces_EnvVar(variable);
@@ -111,24 +111,24 @@ template <class File> File lookUpInList(std::string_view variable, std::string_v
 } // namespace
 
 std::string DirAcces_LogicalCurrentDir() {
-    return setUp().logical;
+    return SetUp().logical;
 }
 
 std::string DirAcces_CanonicalCurrentDir() {
-    return setUp().canonical;
+    return SetUp().canonical;
 }
 
 std::string DirAcces_CurrentDir() {
-    const CurrentDirectory& directory = setUp();
+    const CurrentDirectory& directory = SetUp();
     return directory.changed ? directory.logical : directory.canonical;
 }
 
 void DirAcces_UpdateCurrDir() {
-    setUp().changed = false;
+    SetUp().changed = false;
 }
 
 void DirAcces_ChDir(std::string_view path) {
-    CurrentDirectory& directory = setUp();
+    CurrentDirectory& directory = SetUp();
     std::string reached = Follow(directory.logical, path);
     std::error_code error; // resolved first, so that a failure leaves the program where it is
     std::string resolved = std::filesystem::canonical(reached, error).native();
@@ -155,21 +155,21 @@ BFileIO DirAcces_BOpenRefFile(std::string_view referenceFile, std::string_view n
 }
 
 FileIO DirAcces_PathLookup(std::string_view variable, std::string_view name, FileAccessMode mode) {
-    return lookUp(variable, name, mode, FileIO_Open);
+    return LookUp(variable, name, mode, FileIO_Open);
 }
 
 BFileIO DirAcces_BPathLookup(std::string_view variable, std::string_view name, FileAccessMode mode) {
-    return lookUp(variable, name, mode, BFileIO_Open);
+    return LookUp(variable, name, mode, BFileIO_Open);
 }
 
 FileIO DirAcces_PathLookup1(std::string_view variable, std::string_view defaultList, std::string_view name,
                             FileAccessMode mode) {
-    return lookUpInList(variable, defaultList, name, mode, FileIO_Open);
+    return LookUpInList(variable, defaultList, name, mode, FileIO_Open);
 }
 
 BFileIO DirAcces_BPathLookup1(std::string_view variable, std::string_view defaultList, std::string_view name,
                               FileAccessMode mode) {
-    return lookUpInList(variable, defaultList, name, mode, BFileIO_Open);
+    return LookUpInList(variable, defaultList, name, mode, BFileIO_Open);
 }
 
 std::string DirAcces_LastFilePath() {

@@ -7,29 +7,29 @@
 
 namespace {
 
-std::string variableOf(std::string_view name) {
+std::string VariableOf(std::string_view name) {
     return "QL_" + std::string(name);
 }
 
-std::string flagFileOf(std::string_view name) {
+std::string FlagFileOf(std::string_view name) {
     return DirAcces_IncludeSpecialPath(SpecialPath::Customer, name);
 }
 
 // The null file when there is none, or none that can be read.
-FileIO openFlagFile(std::string_view name) {
+FileIO OpenFlagFile(std::string_view name) {
     ErrorLevel level;
-    return FileIO_Open(flagFileOf(name), FileAccessMode::Read);
+    return FileIO_Open(FlagFileOf(name), FileAccessMode::Read);
 }
 
 template <class Number, class FromText, class FromFile> bool
 checkNumber(std::string_view name, Number otherwise, Number& value, FromText fromText, FromFile fromFile) {
-    const std::string text = DirAcces_EnvVar(variableOf(name));
+    const std::string text = DirAcces_EnvVar(VariableOf(name));
     std::string_view rest = text;
     Number number = otherwise;
     bool found = !text.empty() && fromText(rest, number);
     if (!found) {
         number = otherwise;
-        if (const FileIO_Guard file(openFlagFile(name)); file) {
+        if (const FileIO_Guard file(OpenFlagFile(name)); file) {
             found = true;
             ErrorLevel level;
             fromFile(file, number); // a file without a number leaves the default
@@ -42,20 +42,20 @@ checkNumber(std::string_view name, Number otherwise, Number& value, FromText fro
 } // namespace
 
 bool DirAcces_CheckFlag(std::string_view name) {
-    std::string value = DirAcces_EnvVar(variableOf(name));
-    if (value.empty()) return DirAcces_Access(flagFileOf(name), AccessMode::Exists);
+    std::string value = DirAcces_EnvVar(VariableOf(name));
+    if (value.empty()) return DirAcces_Access(FlagFileOf(name), AccessMode::Exists);
     StringOp_LowShift(value);
     return value != "false" && value != "no" && value != "off";
 }
 
 void DirAcces_SetFlag(std::string_view name, bool on) {
-    const std::string variable = variableOf(name);
+    const std::string variable = VariableOf(name);
     if (!DirAcces_EnvVar(variable).empty()) {
         DirAcces_PutEnvVar(variable, on ? "on" : "off");
     } else if (on) {
-        DirAcces_Touch(flagFileOf(name));
+        DirAcces_Touch(FlagFileOf(name));
     } else {
-        DirAcces_Remove(flagFileOf(name));
+        DirAcces_Remove(FlagFileOf(name));
     }
 }
 
@@ -68,11 +68,11 @@ bool DirAcces_CheckRealFlag(std::string_view name, double& value, double otherwi
 }
 
 bool DirAcces_CheckStringFlag(std::string_view name, std::string_view otherwise, TextOut value) {
-    std::string text = DirAcces_EnvVar(variableOf(name));
+    std::string text = DirAcces_EnvVar(VariableOf(name));
     bool found = !text.empty();
     if (!found) {
         text = otherwise;
-        if (const FileIO_Guard file(openFlagFile(name)); file) {
+        if (const FileIO_Guard file(OpenFlagFile(name)); file) {
             found = true;
             ErrorLevel level;
             std::string line;

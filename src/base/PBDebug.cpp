@@ -23,7 +23,7 @@ constinit bool done = false;
 constinit bool active = false;
 constinit BFileIO callTimes;
 
-std::string textOf(std::int64_t seconds, const char* format) {
+std::string TextOf(std::int64_t seconds, const char* format) {
     const std::time_t time = seconds;
     tm parts{};
     localtime_r(&time, &parts);
@@ -31,17 +31,17 @@ std::string textOf(std::int64_t seconds, const char* format) {
     return {text, std::strftime(text, sizeof text, format, &parts)};
 }
 
-std::string inTmp(std::string_view name) {
+std::string InTmp(std::string_view name) {
     return DirAcces_IncludeSpecialPath(SpecialPath::Temporary, name);
 }
 
-void writeLine(double milliseconds, std::string_view text) {
+void WriteLine(double milliseconds, std::string_view text) {
     const auto seconds = static_cast<std::int64_t>(std::llround(milliseconds / 1000));
-    const std::string date = textOf(seconds, "%d-%b-%Y"), time = textOf(seconds, "%H:%M:%S");
+    const std::string date = TextOf(seconds, "%d-%b-%Y"), time = TextOf(seconds, "%H:%M:%S");
     ErrorLevel level;
     if (!callTimes) {
         callTimes =
-            BFileIO_Create(inTmp(SPrintf_Format("%s-%d-%s-%s-call-times.log", Argument_GetBinaryName(),
+            BFileIO_Create(InTmp(SPrintf_Format("%s-%d-%s-%s-call-times.log", Argument_GetBinaryName(),
                                                 Processe_GetPID(), date, time)),
                            FileAccessMode::Write);
     }
@@ -68,11 +68,11 @@ void PBDebug_EndCall(std::string_view name, std::string_view argument, double st
     if (!active || start < 0) return;
     const double duration = Utility_GetCurrentTimeMillis() - start;
     if (duration > threshold)
-        writeLine(start, SPrintf_Format("%8.1f seconds  %s  %s", duration / 1000, name, argument));
+        WriteLine(start, SPrintf_Format("%8.1f seconds  %s  %s", duration / 1000, name, argument));
 }
 
 void PBDebug_Write(std::string_view text) {
-    if (active) writeLine(Utility_GetCurrentTimeMillis(), text);
+    if (active) WriteLine(Utility_GetCurrentTimeMillis(), text);
 }
 
 void PBDebug_WriteString(std::string_view label, std::string_view text) {
@@ -86,7 +86,7 @@ void PBDebug_WriteInt(std::string_view label, std::int32_t number) {
 int PBDebug_StartTrace(std::string_view tag) {
     if (!active) return -1;
     const int traced = Processe_GetPID();
-    const std::string trace = inTmp(SPrintf_Format("%s-%d-%s.trace", Argument_GetBinaryName(), traced, tag));
+    const std::string trace = InTmp(SPrintf_Format("%s-%d-%s.trace", Argument_GetBinaryName(), traced, tag));
     std::string openFiles = trace;
     SFilMisc_StripAnySuffix(openFiles);
     SFilMisc_RequireSuffix(openFiles, ".lsof");

@@ -13,23 +13,23 @@ namespace {
 constexpr std::size_t longestName = 254;
 constexpr std::string_view unresolvedDirectory = "${TMP}";
 
-char lowerAscii(char c) {
+char LowerAscii(char c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
 }
 
-bool endsWith(std::string_view name, std::string_view extension) {
+bool EndsWith(std::string_view name, std::string_view extension) {
     return name.size() >= extension.size() &&
            std::equal(extension.begin(), extension.end(), name.end() - extension.size(),
-                      [](char a, char b) { return lowerAscii(a) == lowerAscii(b); });
+                      [](char a, char b) { return LowerAscii(a) == LowerAscii(b); });
 }
 
-std::string lastComponent(std::string_view path) {
+std::string LastComponent(std::string_view path) {
     std::string directory, name;
     DirAcces_ExcludePath(path, directory, name);
     return name;
 }
 
-std::string temporaryName() {
+std::string TemporaryName() {
     static constinit std::uint32_t count = 0;
     // The process is asked each time: a child would reuse the names of its parent.
     return SPrintf_Format("T%06d-%05d-", Processe_GetPID(), count++) +
@@ -37,7 +37,7 @@ std::string temporaryName() {
 }
 
 // Takes off digits; were there as many as that?
-bool takeDigits(std::string_view& text, std::size_t least) {
+bool TakeDigits(std::string_view& text, std::size_t least) {
     const std::size_t count = std::min(text.find_first_not_of("0123456789"), text.size());
     text.remove_prefix(count);
     return count >= least;
@@ -67,7 +67,7 @@ bool SFilMisc_HasRightSuffix(std::string_view name, std::string_view suffix) {
 
 void SFilMisc_StripExtension(TextOut name, std::string_view extension) {
     const std::string_view text = name.view();
-    if (endsWith(text, extension)) name.set(text.substr(0, text.size() - extension.size()));
+    if (EndsWith(text, extension)) name.set(text.substr(0, text.size() - extension.size()));
 }
 
 void SFilMisc_StripSuffix(TextOut name, std::string_view suffix) {
@@ -143,7 +143,7 @@ bool SFilMisc_Newer(std::string_view a, std::string_view b) {
 }
 
 void SFilMisc_CreateTmpNameWD(std::string& name, std::string_view extension) {
-    std::string made = temporaryName();
+    std::string made = TemporaryName();
     if (!extension.empty()) SFilMisc_RequireExtension(made, extension);
     name = std::move(made);
 }
@@ -165,20 +165,20 @@ bool SFilMisc_IsUnresolvedTmpDir(std::string_view path) {
 void SFilMisc_CreateUniqueVarName(std::string& path, std::string_view extension) {
     const std::string time = SPrintf_Format("-%014d", Utility_CurrentTimeMicros() / 1000);
     path = DirAcces_IncludePath(DirAcces_IncludeSpecialPath(SpecialPath::Data, "tmp"),
-                                temporaryName() + time + std::string(extension));
+                                TemporaryName() + time + std::string(extension));
 }
 
 bool SFilMisc_IsTmpName(std::string_view path) {
-    const std::string component = lastComponent(path);
+    const std::string component = LastComponent(path);
     std::string_view rest = component;
-    return Take(rest, 'T') && takeDigits(rest, 6) && Take(rest, '-') && takeDigits(rest, 5) &&
+    return Take(rest, 'T') && TakeDigits(rest, 6) && Take(rest, '-') && TakeDigits(rest, 5) &&
            Take(rest, '-');
 }
 
 bool SFilMisc_IsOldTmpName(std::string_view path) {
-    const std::string component = lastComponent(path);
+    const std::string component = LastComponent(path);
     std::string_view rest = component;
-    return Take(rest, 'T') && takeDigits(rest, 6);
+    return Take(rest, 'T') && TakeDigits(rest, 6);
 }
 
 std::string SFilMisc_IncludeYoltlibPath(std::string_view name) {

@@ -150,7 +150,7 @@ private:
     bool failed_ = false;
 };
 
-std::string takeMarker(SLog& log) {
+std::string TakeMarker(SLog& log) {
     return std::exchange(log.marker, {});
 }
 
@@ -193,7 +193,7 @@ std::optional<std::size_t> Rewrite(const SLog& log, const Session& session, std:
 }
 
 // Blanks, then a number up to the limit.
-bool takeNumber(std::string_view& line, std::uint32_t limit, std::uint32_t& number) {
+bool TakeNumber(std::string_view& line, std::uint32_t limit, std::uint32_t& number) {
     line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
     number = 0;
     std::size_t digits = 0;
@@ -205,27 +205,27 @@ bool takeNumber(std::string_view& line, std::uint32_t limit, std::uint32_t& numb
     return digits > 0;
 }
 
-bool skipOne(std::string_view& line) {
+bool SkipOne(std::string_view& line) {
     if (line.empty()) return false;
     line.remove_prefix(1);
     return true;
 }
 
-std::optional<std::int64_t> timeOf(std::string_view line) {
+std::optional<std::int64_t> TimeOf(std::string_view line) {
     if (line.size() >= 5 && line[0] == '<' && line.substr(3, 2) == "> ") line.remove_prefix(5);
     DateRec date;
     TimeRec time;
-    const bool dated = takeNumber(line, 31, date.day) && skipOne(line) && takeNumber(line, 12, date.month) &&
-                       skipOne(line) && takeNumber(line, 99, date.year) && takeNumber(line, 23, time.hour) &&
-                       skipOne(line) && takeNumber(line, 59, time.minute);
+    const bool dated = TakeNumber(line, 31, date.day) && SkipOne(line) && TakeNumber(line, 12, date.month) &&
+                       SkipOne(line) && TakeNumber(line, 99, date.year) && TakeNumber(line, 23, time.hour) &&
+                       SkipOne(line) && TakeNumber(line, 59, time.minute);
     if (!dated) return {};
-    if (line.starts_with(':') && skipOne(line) && !takeNumber(line, 59, time.second)) return {};
+    if (line.starts_with(':') && SkipOne(line) && !TakeNumber(line, 59, time.second)) return {};
     date.year += 2000;
     return Utility_MkTime(date, time);
 }
 
 void Buffer(SLog* log, std::string_view text) {
-    if (log) log->buffered.append(takeMarker(*log)).append(text).append("\n");
+    if (log) log->buffered.append(TakeMarker(*log)).append(text).append("\n");
 }
 
 } // namespace
@@ -275,7 +275,7 @@ void SLog_ResetMarker(SLog* log) {
 
 void SLog_WriteRaw(SLog* log, std::string_view text) {
     if (!log) return;
-    const std::string line = takeMarker(*log).append(UpToNul(text)).append("\n");
+    const std::string line = TakeMarker(*log).append(UpToNul(text)).append("\n");
     std::int64_t end = 0;
     if (const Session session(*log, Purpose::Append); session) {
         // In one piece, so that lines of other processes never stand in the middle.
@@ -320,7 +320,7 @@ bool SLog_Search(SLog* log, std::string_view text) {
 
 void SLog_PatchupRaw(SLog* log, std::string_view search, std::string_view text, double position) {
     if (!log) return;
-    std::string line = takeMarker(*log).append(UpToNul(text));
+    std::string line = TakeMarker(*log).append(UpToNul(text));
     const Session session(*log, Purpose::Patch);
     if (!session) return;
     FileIO_Seek64(session.file, 0, SeekOrigin::End);
@@ -385,12 +385,12 @@ void SLog_TruncateByDate(SLog* log, std::int32_t days) {
 
     Lines lines(session.file);
     std::optional<std::int64_t> first;
-    for (std::string_view line; !first && lines.read(line);) first = timeOf(line);
+    for (std::string_view line; !first && lines.read(line);) first = TimeOf(line);
     if (!first || (*first <= now && now - *first <= limit)) return;
 
     bool keeps = now - *first < limit; // lines without a time go with the one before them
     const auto kept = Rewrite(*log, session, 0, [&](std::string_view line) {
-        if (const auto time = timeOf(line)) keeps = now - *time < limit;
+        if (const auto time = TimeOf(line)) keeps = now - *time < limit;
         return keeps;
     });
     if (kept == 0) DirAcces_RemoveFile(log->path);

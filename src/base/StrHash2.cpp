@@ -20,7 +20,7 @@ std::string Field(std::string_view text, std::size_t size) {
     return bytes;
 }
 
-std::string_view textIn(BytesIn key) {
+std::string_view TextIn(BytesIn key) {
     return UpToNul({reinterpret_cast<const char*>(key.data()), key.size()});
 }
 
@@ -79,11 +79,11 @@ bool StrHash2_ReadEntry(StrHash2& table, bool& restart, TextOut key, TextOut dat
 }
 
 bool StrHash2_StrkeysEqual(BytesIn a, BytesIn b) {
-    return textIn(a) == textIn(b);
+    return TextIn(a) == TextIn(b);
 }
 
 std::size_t StrHash2_StrHashCode(BytesIn key, std::size_t buckets) {
     std::size_t code = 0;
-    for (const char c : textIn(key)) code = (code * 7 + static_cast<unsigned char>(c)) % buckets;
+    for (const char c : TextIn(key)) code = (code * 7 + static_cast<unsigned char>(c)) % buckets;
     return code;
 }

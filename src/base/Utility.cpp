@@ -22,7 +22,7 @@ void Fill(const tm& parts, DateRec& date, TimeRec& time) {
     time = {card(parts.tm_hour), card(parts.tm_min), card(parts.tm_sec), 0};
 }
 
-tm partsOf(const DateRec& date, const TimeRec& time) {
+tm PartsOf(const DateRec& date, const TimeRec& time) {
     tm parts{};
     parts.tm_mday = static_cast<int>(date.day);
     parts.tm_mon = static_cast<int>(date.month - 1);
@@ -87,12 +87,12 @@ void Utility_GMTime(std::int64_t seconds, DateRec& date, TimeRec& time) {
 }
 
 std::int64_t Utility_MkTime(const DateRec& date, const TimeRec& time) {
-    tm parts = partsOf(date, time);
+    tm parts = PartsOf(date, time);
     return std::mktime(&parts);
 }
 
 std::int64_t Utility_TimeGM(const DateRec& date, const TimeRec& time, std::int32_t minutesEast) {
-    tm parts = partsOf(date, time);
+    tm parts = PartsOf(date, time);
     parts.tm_min = static_cast<int>(time.minute - static_cast<std::uint32_t>(minutesEast));
     return timegm(&parts);
 }

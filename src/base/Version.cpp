@@ -9,7 +9,7 @@ namespace {
 constinit VersionInfo info;
 constinit bool known = false;
 
-VersionDate takeDate(std::string_view& stamp) {
+VersionDate TakeDate(std::string_view& stamp) {
     VersionDate date;
     date.monthName.set(StringOp_NextWord(stamp));
     date.weekday.set(StringOp_NextWord(stamp));
@@ -53,7 +53,7 @@ void Version_ReadStamps(std::string_view release, std::string_view build) {
     StringOp_NextWord(release); // "$Release:"
     info.program.set(StringOp_NextWord(release));
     info.releaseName.set(StringOp_NextWord(release));
-    info.release = takeDate(release);
+    info.release = TakeDate(release);
     info.architecture.set(StringOp_NextWord(release));
     const std::string_view place = StringOp_NextWord(release);
     const std::size_t colon = std::min(place.find(':'), place.size());
@@ -61,5 +61,5 @@ void Version_ReadStamps(std::string_view release, std::string_view build) {
     info.buildDirectory.set(place.substr(std::min(colon + 1, place.size())));
 
     StringOp_NextWord(build); // "$Build:"
-    info.build = takeDate(build);
+    info.build = TakeDate(build);
 }

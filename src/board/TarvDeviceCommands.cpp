@@ -8,17 +8,17 @@ namespace {
 
 constexpr const char* source = "TarvDev2";
 
-constexpr TarvCmdFifoId inputFifo(bool priority) {
+constexpr TarvCmdFifoId InputFifo(bool priority) {
     return priority ? TarvCmdFifoId::PriorityInput : TarvCmdFifoId::NormalInput;
 }
-constexpr TarvCmdFifoId outputFifo(bool priority) {
+constexpr TarvCmdFifoId OutputFifo(bool priority) {
     return priority ? TarvCmdFifoId::PriorityOutput : TarvCmdFifoId::NormalOutput;
 }
 
 constexpr const char* Kind(bool priority) {
     return priority ? "priority" : "normal";
 }
-constexpr const char* capitalKind(bool priority) {
+constexpr const char* CapitalKind(bool priority) {
     return priority ? "Priority" : "Normal";
 }
 
@@ -63,7 +63,7 @@ void TarvDevice::lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority
                                             Arguments arguments) {
     timer stopwatch;
     lowLevelDeferredCmdProcess();
-    const TarvCmdFifoId id = inputFifo(priority);
+    const TarvCmdFifoId id = InputFifo(priority);
     for (;;) {
         const TarvCmdFifoStats stats = readStats(id);
         lowLevelCmdFifoDebugUpdate(id, stats);
@@ -183,7 +183,7 @@ void TarvDevice::lowLevelDeferredCmdProcess() {
 // The next result, priority ones first. One whose reading was interrupted still lies in the registers.
 bool TarvDevice::takeResult(bool& priority, TarvCmdResultRecord& record) {
     for (const bool kind : {true, false}) {
-        const TarvCmdFifoId id = outputFifo(kind);
+        const TarvCmdFifoId id = OutputFifo(kind);
         const TarvCmdFifoRegisters& registers = RegistersOf(id);
         if (!resultFetched_[kind]) {
             const TarvCmdFifoStats stats = readStats(id);
@@ -227,9 +227,9 @@ void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
     if (Cmd{record.code} != expected.code ||
         (expected.code != Cmd::InfoGetCmdNumber && record.number != expected.number)) {
         outOfStep_ = true;
-        logging_err(source, "expected%sCmdCode=0x%04X", capitalKind(priority),
+        logging_err(source, "expected%sCmdCode=0x%04X", CapitalKind(priority),
                     static_cast<int>(expected.code));
-        logging_err(source, "expected%sCmdNumber=0x%08X", capitalKind(priority), expected.number);
+        logging_err(source, "expected%sCmdNumber=0x%08X", CapitalKind(priority), expected.number);
         logging_err(source, "readCmdCode=0x%04X", record.code);
         logging_err(source, "readCmdResult=0x%04X", record.result);
         logging_err(source, "readCmdNumber=0x%08X", record.number);

@@ -8,7 +8,7 @@ namespace {
 constexpr const char* source = "TarvDev1";
 
 // At most 23 characters behind a byte with their number.
-std::array<std::uint32_t, 6> panelLine(const std::string& line) {
+std::array<std::uint32_t, 6> PanelLine(const std::string& line) {
     const std::uint32_t length = std::min<std::size_t>(line.size(), 23);
     std::array<std::uint32_t, 6> words{length};
     for (std::uint32_t i = 1; i <= length; ++i)
@@ -163,13 +163,13 @@ bool TarvDevice::getPrintEnable() {
 void TarvDevice::setLcdBeamConfigInfo(const std::string& line) {
     logging_dbg(source, "TarvDevice::setLcdBeamConfigInfo(\"%s\")", line);
     require("setLcdBeamConfigInfo", "c........");
-    send(Cmd::SysSetBeamConfigInfo, panelLine(line));
+    send(Cmd::SysSetBeamConfigInfo, PanelLine(line));
 }
 
 void TarvDevice::setLcdStatusLine(const std::string& line, bool statusFlag) {
     logging_dbg(source, "TarvDevice::setLcdStatusLine(\"%s\", %s)", line, TrueOrFalse(statusFlag));
     require("setLcdStatusLine", "c........");
-    Arguments words = panelLine(line);
+    Arguments words = PanelLine(line);
     words[0] |= statusFlag ? 0xC0 : 0x80; // bit 7 writes the line
     send(Cmd::LcdAccessStatusLine, words);
 }

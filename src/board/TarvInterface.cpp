@@ -17,7 +17,7 @@ Module& State() {
 }
 
 // Callers may use any byte but 0 for true.
-bool isSet(const bool& flag) {
+bool IsSet(const bool& flag) {
     unsigned char byte;
     std::memcpy(&byte, &flag, 1);
     return byte != 0;
@@ -107,8 +107,8 @@ void tarv_prepareEngraving(TarvDeviceHandle handle, const TarvEngraveParameters*
     TarvCall(__func__, handle, ok, [=](TarvDevice& device) {
         TarvEngraveParameters copy;
         std::memcpy(&copy, parameters, sizeof copy);
-        copy.isBilevel = isSet(parameters->isBilevel);
-        copy.spiral = isSet(parameters->spiral);
+        copy.isBilevel = IsSet(parameters->isBilevel);
+        copy.spiral = IsSet(parameters->spiral);
         device.prepareEngraving(copy);
     });
 }

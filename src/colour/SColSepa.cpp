@@ -5,11 +5,11 @@
 
 namespace {
 
-std::size_t inUse(std::int32_t count) {
+std::size_t InUse(std::int32_t count) {
     return static_cast<std::size_t>(std::clamp<std::int32_t>(count, 0, SColSepaTable{}.size()));
 }
 
-bool channelsEqual(const SColSepaChannel& a, const SColSepaChannel& b) {
+bool ChannelsEqual(const SColSepaChannel& a, const SColSepaChannel& b) {
     return a.kind == b.kind && (a.kind != SColSepaKind::Spot || a.name == b.name);
 }
 
@@ -24,7 +24,7 @@ void SColSepa_InitChannel(SColSepaChannel& channel, SColSepaKind kind) {
 
 void SColSepa_Default(std::int32_t count, SColSepaTable& table) {
     for (SColSepaChannel& channel : table) SColSepa_InitChannel(channel, SColSepaKind::Unknown);
-    const std::size_t channels = inUse(count);
+    const std::size_t channels = InUse(count);
     if (channels == 1) SColSepa_InitChannel(table[0], SColSepaKind::Black);
     if (channels == 2) table[0].name = table[1].name = "-";
     if (channels < 3) return;
@@ -35,6 +35,6 @@ void SColSepa_Default(std::int32_t count, SColSepaTable& table) {
 }
 
 bool SColSepa_Equal(const SColSepaTable& a, const SColSepaTable& b, std::int32_t count) {
-    return std::equal(a.begin(), a.begin() + static_cast<std::ptrdiff_t>(inUse(count)), b.begin(),
-                      channelsEqual);
+    return std::equal(a.begin(), a.begin() + static_cast<std::ptrdiff_t>(InUse(count)), b.begin(),
+                      ChannelsEqual);
 }

@@ -23,21 +23,21 @@ constexpr std::int32_t magic = 57313203;
 constexpr std::int32_t version = 2;
 
 // The tone in per cent, whichever end comes first.
-bool isPerCent(double from, double to) {
+bool IsPerCent(double from, double to) {
     const auto between = [=](double a, double b) {
         return std::abs(from - a) <= 1e-6 && std::abs(to - b) <= 1e-6;
     };
     return between(0, 100) || between(100, 0);
 }
 
-void fillTable(const SRGrada* curve, SImgGradLUT& table) {
+void FillTable(const SRGrada* curve, SImgGradLUT& table) {
     constexpr double levels = 255.99999;
     std::string name;
     SRGradaRanges r;
     SRGrada_Inquire(curve, name, r);
     table.inUse = r.y0 != r.y1;
     if (!table.inUse) return;
-    const bool xPerCent = isPerCent(r.x0, r.x1), yPerCent = isPerCent(r.y0, r.y1);
+    const bool xPerCent = IsPerCent(r.x0, r.x1), yPerCent = IsPerCent(r.y0, r.y1);
     for (int level = 0; level < 256; ++level) {
         double x = xPerCent ? (255 - level) * 100.0 / 255 : r.x0 + (r.x1 - r.x0) * level / 255;
         double y = r.y0;
@@ -126,7 +126,7 @@ void SImgGrad_GetGrdLUTs(const SImgGrad* gradation, SImgGradLUTs& tables) {
     if (!gradation) return;
     for (std::size_t i = 0; i < tables.size(); ++i) {
         tables[i].inUse = false;
-        if (gradation->curves[i]) fillTable(gradation->curves[i], tables[i]);
+        if (gradation->curves[i]) FillTable(gradation->curves[i], tables[i]);
     }
 }
 

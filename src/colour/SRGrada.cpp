@@ -31,53 +31,53 @@ double Unit(double value) {
     return std::clamp(value, 0.0, 1.0);
 }
 
-double clampBetween(double value, double a, double b) {
+double ClampBetween(double value, double a, double b) {
     return std::clamp(value, std::min(a, b), std::max(a, b));
 }
 
 double Fraction(double value, double from, double to) {
-    return from == to ? 0.0 : (clampBetween(value, from, to) - from) / (to - from);
+    return from == to ? 0.0 : (ClampBetween(value, from, to) - from) / (to - from);
 }
 
-bool isFixed(const SRGradaPoint& point) {
+bool IsFixed(const SRGradaPoint& point) {
     return point.protection == SRGradaProtection::Y;
 }
 
 // The point where the segment around x ends.
-std::size_t segmentEnd(const SRGrada& curve, double x) {
+std::size_t SegmentEnd(const SRGrada& curve, double x) {
     std::size_t end = 0;
     while (end + 1 < curve.points.size() && x - curve.points[end].x > curve.nearness) ++end;
     return end;
 }
 
 // The nearest fixed points before a place and from it on.
-std::size_t fixedBefore(const Points& points, std::size_t place) {
+std::size_t FixedBefore(const Points& points, std::size_t place) {
     while (place-- > 0)
-        if (isFixed(points[place])) return place;
+        if (IsFixed(points[place])) return place;
     return npos;
 }
-std::size_t fixedFrom(const Points& points, std::size_t place) {
+std::size_t FixedFrom(const Points& points, std::size_t place) {
     for (; place < points.size(); ++place)
-        if (isFixed(points[place])) return place;
+        if (IsFixed(points[place])) return place;
     return npos;
 }
 
-double clippedY(const SRGrada& curve, double x, double y) {
+double ClippedY(const SRGrada& curve, double x, double y) {
     if (!curve.clipsY) return y;
-    const std::size_t end = segmentEnd(curve, x);
-    const std::size_t left = fixedBefore(curve.points, end), right = fixedFrom(curve.points, end);
+    const std::size_t end = SegmentEnd(curve, x);
+    const std::size_t left = FixedBefore(curve.points, end), right = FixedFrom(curve.points, end);
     if (left == npos || right == npos) return y;
-    return clampBetween(y, curve.points[left].y, curve.points[right].y);
+    return ClampBetween(y, curve.points[left].y, curve.points[right].y);
 }
 
 // Points move, but the references of the editor and of the iteration stay on theirs.
-void insertPoint(SRGrada& curve, std::size_t place, const SRGradaPoint& point) {
+void InsertPoint(SRGrada& curve, std::size_t place, const SRGradaPoint& point) {
     curve.points.insert(curve.points.begin() + static_cast<std::ptrdiff_t>(place), point);
     if (curve.cursor != npos && curve.cursor >= place) ++curve.cursor;
     curve.current = place;
 }
 
-void erasePoint(SRGrada& curve, std::size_t place) {
+void ErasePoint(SRGrada& curve, std::size_t place) {
     curve.points.erase(curve.points.begin() + static_cast<std::ptrdiff_t>(place));
     if (curve.cursor != npos && curve.cursor >= place && curve.cursor > 0) --curve.cursor;
 }
@@ -86,10 +86,10 @@ void erasePoint(SRGrada& curve, std::size_t place) {
 void Confine(Points& points, std::size_t left, std::size_t right) {
     if (left == npos || right == npos) return;
     for (std::size_t i = left + 1; i < right; ++i)
-        points[i].y = clampBetween(points[i].y, points[left].y, points[right].y);
+        points[i].y = ClampBetween(points[i].y, points[left].y, points[right].y);
 }
 
-bool goTo(SRGrada* curve, std::size_t place, SRGradaPoint& point) {
+bool GoTo(SRGrada* curve, std::size_t place, SRGradaPoint& point) {
     if (!curve || place >= curve->points.size()) return false;
     curve->cursor = place;
     point = curve->points[place];
@@ -97,7 +97,7 @@ bool goTo(SRGrada* curve, std::size_t place, SRGradaPoint& point) {
 }
 
 // Catmull-Rom tangents, corrected for unequal distances of the points.
-double splineValue(const Points& points, std::size_t start, double x) {
+double SplineValue(const Points& points, std::size_t start, double x) {
     const SRGradaPoint &p = points[start], &n = points[start + 1];
     const double h1 = n.x - p.x, d1 = n.y - p.y;
     if (h1 <= 0) return p.y; // an inverted flat part
@@ -117,7 +117,7 @@ double splineValue(const Points& points, std::size_t start, double x) {
     return (1 - a) * p.y + a * n.y + (u3 - 2 * u2 + u) * t0 + (u3 - u2) * t1;
 }
 
-bool readPoint(FileIO file, SRGrada& curve) {
+bool ReadPoint(FileIO file, SRGrada& curve) {
     SRGradaPoint point;
     std::string rest;
     if (!OutIn_ReadReal(file, point.x) || !OutIn_ReadReal(file, point.y)) return false;
@@ -193,7 +193,7 @@ double SRGrada_Value(const SRGrada* curve, double x) {
     std::size_t start = 0;
     while (start + 1 < points.size() && x - points[start + 1].x > curve->nearness) ++start;
     if (start + 1 >= points.size()) return 0.0;
-    return clippedY(*curve, x, Unit(splineValue(points, start, x)));
+    return ClippedY(*curve, x, Unit(SplineValue(points, start, x)));
 }
 
 bool SRGrada_InvValue(const SRGrada* curve, double& x, double y) {
@@ -237,23 +237,23 @@ bool SRGrada_IsFunction(const SRGrada* curve) {
 void SRGrada_NewPoint(SRGrada* curve, SRGradaProtection protection, bool clip, double x, double y) {
     if (!curve || (!clip && (Unit(x) != x || Unit(y) != y))) return;
     x = Unit(x);
-    y = clippedY(*curve, x, Unit(y));
+    y = ClippedY(*curve, x, Unit(y));
     Points& points = curve->points;
-    const std::size_t place = segmentEnd(*curve, x);
+    const std::size_t place = SegmentEnd(*curve, x);
     if (std::abs(x - points[place].x) <= curve->nearness) {
         SRGradaPoint& point = points[place];
-        if (isFixed(point)) return;
+        if (IsFixed(point)) return;
         point.y = y;
         if (point.protection == SRGradaProtection::None || protection == SRGradaProtection::Y)
             point.protection = protection;
         curve->current = place;
     } else {
-        insertPoint(*curve, place, {x, y, protection});
+        InsertPoint(*curve, place, {x, y, protection});
     }
-    if (!isFixed(points[place])) return;
+    if (!IsFixed(points[place])) return;
     curve->clipsY = true;
-    Confine(points, place, fixedFrom(points, place + 1));
-    Confine(points, fixedBefore(points, place), place);
+    Confine(points, place, FixedFrom(points, place + 1));
+    Confine(points, FixedBefore(points, place), place);
 }
 
 bool SRGrada_SelectPoint(SRGrada* curve, double x, double y, double distance) {
@@ -276,23 +276,23 @@ void SRGrada_ChangePoint(SRGrada* curve, double x, double y) {
     if (!curve || curve->current == npos) return;
     const std::size_t old = curve->current;
     SRGradaPoint point = curve->points[old];
-    if (isFixed(point)) return;
+    if (IsFixed(point)) return;
     x = Unit(x);
-    point.y = clippedY(*curve, x, Unit(y));
+    point.y = ClippedY(*curve, x, Unit(y));
     if (point.protection == SRGradaProtection::X) {
         curve->points[old].y = point.y;
         return;
     }
     const bool followed = curve->cursor == old;
-    erasePoint(*curve, old);
-    std::size_t place = segmentEnd(*curve, x);
+    ErasePoint(*curve, old);
+    std::size_t place = SegmentEnd(*curve, x);
     const auto isNear = [&](std::size_t i) { return std::abs(x - curve->points[i].x) <= curve->nearness; };
     if (place > 0 && !isNear(place) && !isNear(place - 1)) {
         point.x = x;
     } else {
         place = old;
     }
-    insertPoint(*curve, place, point);
+    InsertPoint(*curve, place, point);
     if (followed) curve->cursor = place;
 }
 
@@ -302,14 +302,14 @@ void SRGrada_DestroyPoint(SRGrada* curve) {
     if (place == 0 || place + 1 >= curve->points.size() ||
         curve->points[place].protection != SRGradaProtection::None)
         return;
-    erasePoint(*curve, place);
+    ErasePoint(*curve, place);
     curve->current = place + 1 == curve->points.size() ? place - 1 : place; // never the last one
 }
 
 void SRGrada_RemoveXYprotectedPoints(SRGrada* curve) {
     if (!curve) return;
     for (SRGradaPoint& point : curve->points)
-        if (isFixed(point)) point.protection = SRGradaProtection::None;
+        if (IsFixed(point)) point.protection = SRGradaProtection::None;
     curve->points.front().protection = curve->points.back().protection = SRGradaProtection::X;
     curve->clipsY = false;
 }
@@ -319,19 +319,19 @@ std::size_t SRGrada_NPoints(const SRGrada* curve) {
 }
 
 void SRGrada_FirstPoint(SRGrada* curve, SRGradaPoint& point) {
-    if (!goTo(curve, 0, point)) point = {};
+    if (!GoTo(curve, 0, point)) point = {};
 }
 
 bool SRGrada_NextPoint(SRGrada* curve, SRGradaPoint& point) {
-    return curve && curve->cursor != npos && goTo(curve, curve->cursor + 1, point);
+    return curve && curve->cursor != npos && GoTo(curve, curve->cursor + 1, point);
 }
 
 bool SRGrada_PrevPoint(SRGrada* curve, SRGradaPoint& point) {
-    return curve && curve->cursor != npos && goTo(curve, curve->cursor - 1, point);
+    return curve && curve->cursor != npos && GoTo(curve, curve->cursor - 1, point);
 }
 
 bool SRGrada_CurrPoint(SRGrada* curve, SRGradaPoint& point) {
-    return curve && goTo(curve, curve->current, point);
+    return curve && GoTo(curve, curve->current, point);
 }
 
 bool SRGrada_Save(const SRGrada* curve, FileIO file) {
@@ -364,6 +364,6 @@ Owned<SRGrada> SRGrada_Load(FileIO file) {
     OutIn_ReadLn(file);
     Owned<SRGrada> curve = SRGrada_Create(name, ranges);
     for (; curve && count > 0; --count)
-        if (!readPoint(file, *curve)) return nullptr;
+        if (!ReadPoint(file, *curve)) return nullptr;
     return curve;
 }

@@ -17,7 +17,7 @@ void Free(Entry* entry) noexcept {
     FreeRecord(entry);
 }
 
-std::size_t bucketOf(const Entry& entry, std::size_t buckets) {
+std::size_t BucketOf(const Entry& entry, std::size_t buckets) {
     return entry.key % buckets;
 }
 
@@ -50,7 +50,7 @@ void Hash_DestroyTable(Owned<Hash>& table) {
 }
 
 void Hash_PutEntry(Hash& table, std::uint32_t key, void* value) {
-    if (table.buckets.crowded() && !table.walk.next) table.buckets.grow(bucketOf);
+    if (table.buckets.crowded() && !table.walk.next) table.buckets.grow(BucketOf);
     Entry** link = table.find(key);
     if (*link)
         (*link)->value = value;
@@ -76,7 +76,7 @@ std::size_t Hash_Entries(const Hash* table) {
 
 void* Hash_GetFirst(Hash* table, std::uint32_t& key) {
     if (table) {
-        if (table->buckets.crowded()) table->buckets.grow(bucketOf);
+        if (table->buckets.crowded()) table->buckets.grow(BucketOf);
         table->walk = {0};
     }
     return Hash_GetNext(table, key);

@@ -42,7 +42,7 @@ namespace {
 
 constexpr std::size_t skipPortion = 1024;
 
-bool readSource(InputStream& stream, BytesOut buffer) {
+bool ReadSource(InputStream& stream, BytesOut buffer) {
     if (stream.connection) {
         bool done = true;
         Socket_ReadData(*stream.connection, buffer, done);
@@ -56,7 +56,7 @@ bool readSource(InputStream& stream, BytesOut buffer) {
 }
 
 // Moves on by bytes that the tees see as zeros.
-bool skipSource(InputStream& stream, std::uint64_t count) {
+bool SkipSource(InputStream& stream, std::uint64_t count) {
     if (stream.file) {
         if (count > static_cast<std::uint64_t>(std::numeric_limits<std::int64_t>::max())) return false;
         BFileIO_Seek64(stream.file, static_cast<std::int64_t>(count), SeekOrigin::Current);
@@ -69,7 +69,7 @@ bool skipSource(InputStream& stream, std::uint64_t count) {
     return true;
 }
 
-template <class T> bool readNumber(InputStream* stream, T& value) {
+template <class T> bool ReadNumber(InputStream* stream, T& value) {
     std::array<std::byte, sizeof(T)> bytes;
     if (!InputStream_Read(stream, bytes)) return false;
     value = LoadNumber<T>(bytes.data(), stream->order);
@@ -184,7 +184,7 @@ bool InputStream_Read(InputStream* stream, BytesOut buffer) {
 
     const auto fresh = buffer.subspan(again);
     if (!fresh.empty()) {
-        if (!readSource(*stream, fresh)) return false;
+        if (!ReadSource(*stream, fresh)) return false;
         stream->bytesRead += fresh.size();
         if (stream->marked) {
             stream->recorded.insert(stream->recorded.end(), fresh.begin(), fresh.end());
@@ -205,7 +205,7 @@ BytesIn InputStream_Look(const InputStream* stream) {
 bool InputStream_Skip(InputStream* stream, std::uint64_t count) {
     if (!stream || stream->marked || stream->pending() > 0) return false;
     if (stream->file || (!stream->connection && stream->skip != InputStream_NoopSkip))
-        return skipSource(*stream, count);
+        return SkipSource(*stream, count);
     std::array<std::byte, skipPortion> discarded;
     for (std::size_t portion = 0; count > 0; count -= portion) {
         portion = static_cast<std::size_t>(std::min<std::uint64_t>(count, discarded.size()));
@@ -215,39 +215,39 @@ bool InputStream_Skip(InputStream* stream, std::uint64_t count) {
 }
 
 bool InputStream_ReadChar(InputStream* stream, char& value) {
-    return readNumber(stream, value);
+    return ReadNumber(stream, value);
 }
 
 bool InputStream_ReadBool(InputStream* stream, bool& value) {
     std::uint8_t byte = 0;
-    if (!readNumber(stream, byte)) return false;
+    if (!ReadNumber(stream, byte)) return false;
     value = byte != 0;
     return true;
 }
 
 bool InputStream_ReadEnum(InputStream* stream, std::uint8_t& value, std::uint8_t maximum) {
-    if (!readNumber(stream, value)) return false;
+    if (!ReadNumber(stream, value)) return false;
     if (value > maximum) value = 0;
     return true;
 }
 
 bool InputStream_ReadInt(InputStream* stream, std::int32_t& value) {
-    return readNumber(stream, value);
+    return ReadNumber(stream, value);
 }
 
 bool InputStream_ReadIntToInt64(InputStream* stream, std::int64_t& value) {
     std::int32_t narrow = 0;
-    if (!readNumber(stream, narrow)) return false;
+    if (!ReadNumber(stream, narrow)) return false;
     value = narrow;
     return true;
 }
 
 bool InputStream_ReadInt64(InputStream* stream, std::int64_t& value) {
-    return readNumber(stream, value);
+    return ReadNumber(stream, value);
 }
 
 bool InputStream_ReadSet(InputStream* stream, std::uint32_t& set) {
-    return readNumber(stream, set);
+    return ReadNumber(stream, set);
 }
 
 bool InputStream_ReadReal(InputStream* stream, double& value) {

@@ -20,25 +20,25 @@ bool Check(bool sound, LongSetsError error) {
     return sound;
 }
 
-bool checkRange(const LongSet* set, std::size_t first, std::size_t last) {
+bool CheckRange(const LongSet* set, std::size_t first, std::size_t last) {
     return Check(set, LongSetsError::NullSet) &&
            Check(last < set->members.size(), LongSetsError::OutOfRange) &&
            Check(first <= last, LongSetsError::EmptyRange);
 }
 
-bool checkSame(const LongSet* a, const LongSet* b) {
+bool CheckSame(const LongSet* a, const LongSet* b) {
     return Check(a && b, LongSetsError::NullSet) &&
            Check(a->members.size() == b->members.size(), LongSetsError::DifferentSizes);
 }
 
 void Fill(LongSet* set, std::size_t first, std::size_t last, bool present) {
-    if (!checkRange(set, first, last)) return;
+    if (!CheckRange(set, first, last)) return;
     for (std::size_t i = first; i <= last; ++i) set->members[i] = present;
 }
 
 template <class Operation>
 void Combine(const LongSet* a, const LongSet* b, LongSet* result, Operation operation) {
-    if (!checkSame(a, b) || !checkSame(a, result)) return;
+    if (!CheckSame(a, b) || !CheckSame(a, result)) return;
     for (std::size_t i = 0; i < a->members.size(); ++i)
         result->members[i] = operation(a->members[i], b->members[i]);
 }
@@ -87,11 +87,11 @@ void LongSets_LSReset(LongSet* set, std::size_t first, std::size_t last) {
 }
 
 void LongSets_LSAssign(const LongSet* source, LongSet* target) {
-    if (checkSame(source, target)) target->members = source->members;
+    if (CheckSame(source, target)) target->members = source->members;
 }
 
 bool LongSets_LSEqual(const LongSet* a, const LongSet* b) {
-    return checkSame(a, b) && a->members == b->members;
+    return CheckSame(a, b) && a->members == b->members;
 }
 
 void LongSets_LSUnion(const LongSet* a, const LongSet* b, LongSet* result) {

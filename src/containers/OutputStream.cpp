@@ -26,7 +26,7 @@ struct OutputStream {
 
 namespace {
 
-bool writeSink(OutputStream& stream, BytesIn bytes) {
+bool WriteSink(OutputStream& stream, BytesIn bytes) {
     if (stream.connection) {
         Socket_WriteData(*stream.connection, bytes);
         return Socket_GetConnStatus(stream.connection) == SocketStatus::Open;
@@ -38,7 +38,7 @@ bool writeSink(OutputStream& stream, BytesIn bytes) {
     return stream.write(stream.context, bytes);
 }
 
-bool flushSink(OutputStream& stream) {
+bool FlushSink(OutputStream& stream) {
     if (stream.connection) {
         Socket_FlushConn(stream.connection);
         return Socket_GetConnStatus(stream.connection) == SocketStatus::Open;
@@ -50,7 +50,7 @@ bool flushSink(OutputStream& stream) {
     return stream.flush(stream.context);
 }
 
-bool closeSink(OutputStream& stream) {
+bool CloseSink(OutputStream& stream) {
     if (!stream.file) return stream.close(stream.context);
     if (stream.fileAtEnd == StreamFile::StaysOpen) return true;
     BFileIO_Close(stream.file);
@@ -59,12 +59,12 @@ bool closeSink(OutputStream& stream) {
 
 bool Finish(OutputStream* stream) {
     const bool flushed = OutputStream_Flush(stream);
-    const bool closed = closeSink(*stream);
+    const bool closed = CloseSink(*stream);
     FreeRecord(stream);
     return flushed && closed;
 }
 
-template <class T> bool writeNumber(OutputStream* stream, T value) {
+template <class T> bool WriteNumber(OutputStream* stream, T value) {
     std::array<std::byte, sizeof(T)> bytes;
     if (!stream) return false;
     StoreNumber(bytes.data(), value, stream->order);
@@ -137,7 +137,7 @@ void OutputStream_ResetBytesWritten(OutputStream* stream) {
 bool OutputStream_Write(OutputStream* stream, BytesIn bytes) {
     if (!stream) return false;
     if (bytes.empty()) return true;
-    const bool written = writeSink(*stream, bytes);
+    const bool written = WriteSink(*stream, bytes);
     if (written)
         stream->bytesWritten += bytes.size();
     else
@@ -146,27 +146,27 @@ bool OutputStream_Write(OutputStream* stream, BytesIn bytes) {
 }
 
 bool OutputStream_WriteChar(OutputStream* stream, char value) {
-    return writeNumber(stream, value);
+    return WriteNumber(stream, value);
 }
 
 bool OutputStream_WriteBool(OutputStream* stream, bool value) {
-    return writeNumber<std::uint8_t>(stream, value ? 0xFF : 0);
+    return WriteNumber<std::uint8_t>(stream, value ? 0xFF : 0);
 }
 
 bool OutputStream_WriteEnum(OutputStream* stream, std::uint8_t ordinal) {
-    return writeNumber(stream, ordinal);
+    return WriteNumber(stream, ordinal);
 }
 
 bool OutputStream_WriteInt(OutputStream* stream, std::int32_t value) {
-    return writeNumber(stream, value);
+    return WriteNumber(stream, value);
 }
 
 bool OutputStream_WriteInt64(OutputStream* stream, std::int64_t value) {
-    return writeNumber(stream, value);
+    return WriteNumber(stream, value);
 }
 
 bool OutputStream_WriteSet(OutputStream* stream, std::uint32_t set) {
-    return writeNumber(stream, set);
+    return WriteNumber(stream, set);
 }
 
 bool OutputStream_WriteReal(OutputStream* stream, double value) {
@@ -195,6 +195,6 @@ bool OutputStream_WriteStr(OutputStream* stream, std::string_view text, std::siz
 
 bool OutputStream_Flush(OutputStream* stream) {
     if (!stream) return false;
-    if (!flushSink(*stream)) stream->lost = true;
+    if (!FlushSink(*stream)) stream->lost = true;
     return !stream->lost;
 }

@@ -55,12 +55,12 @@ std::size_t Find(const SBitset& set, std::size_t start, bool present) {
     return set.size;
 }
 
-bool isDigit(char c) {
+bool IsDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
 // Takes a number off the text. One that is too large becomes the largest, which no set can hold.
-bool takeNumber(std::string_view& text, std::size_t& number) {
+bool TakeNumber(std::string_view& text, std::size_t& number) {
     const std::size_t start = std::min(text.find_first_not_of(' '), text.size());
     const std::string_view digits = text.substr(start);
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
@@ -70,10 +70,10 @@ bool takeNumber(std::string_view& text, std::size_t& number) {
     return true;
 }
 
-std::size_t largestNumber(std::string_view text) {
+std::size_t LargestNumber(std::string_view text) {
     std::size_t largest = 0, number = 0;
     while (!text.empty()) {
-        if (isDigit(text.front()) && takeNumber(text, number))
+        if (IsDigit(text.front()) && TakeNumber(text, number))
             largest = std::max(largest, number);
         else
             text.remove_prefix(1);
@@ -189,13 +189,13 @@ void SBitset_ToString(const SBitset* set, TextOut text) {
 Owned<SBitset> SBitset_FromString(std::string_view text) {
     text = UpToNul(text);
     if (text.empty()) return nullptr;
-    Owned<SBitset> set = SBitset_Create(largestNumber(text) + 1);
+    Owned<SBitset> set = SBitset_Create(LargestNumber(text) + 1);
     std::size_t first = 0;
-    while (set && takeNumber(text, first)) {
+    while (set && TakeNumber(text, first)) {
         std::size_t last = first;
         if (text.starts_with('-')) {
             text.remove_prefix(1);
-            if (!takeNumber(text, last)) break;
+            if (!TakeNumber(text, last)) break;
         }
         for (std::size_t element = first; element <= last; ++element) SBitset_Include(set, element);
         text.remove_prefix(std::min<std::size_t>(1, text.size())); // the separator, whatever it is

@@ -18,12 +18,12 @@ void Fail(Failure failure) {
     Messages_Error("SDateAri", failure);
 }
 
-std::uint32_t monthLength(std::uint32_t month, std::uint32_t year) {
+std::uint32_t MonthLength(std::uint32_t month, std::uint32_t year) {
     static constexpr std::array<std::uint32_t, 12> lengths{31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
     return lengths[month - 1] + (month == 2 && year % 4 == 0);
 }
 
-double daysBefore(std::uint32_t year) {
+double DaysBefore(std::uint32_t year) {
     const std::uint32_t leapYears = (year - 1897) / 4;
     return 365.0 * (year - 1900) + leapYears;
 }
@@ -40,8 +40,8 @@ void SDateAri_DateTimeToStamp(const DateRec& date, const TimeRec& time, SDateAri
     SDateAri_stError = false;
     stamp.seconds = time.hour * 3600.0 + time.minute * 60.0 + time.second + time.millisecond / 1000.0;
     if (date.year < 1900 || date.day == 0 || date.month < 1 || date.month > 12) return Fail(IllegalDate);
-    stamp.days = daysBefore(date.year) + date.day - 1;
-    for (std::uint32_t month = 1; month < date.month; ++month) stamp.days += monthLength(month, date.year);
+    stamp.days = DaysBefore(date.year) + date.day - 1;
+    for (std::uint32_t month = 1; month < date.month; ++month) stamp.days += MonthLength(month, date.year);
 }
 
 void SDateAri_StampToDateTime(const SDateAriStamp& stamp, DateRec& date, TimeRec& time) {
@@ -57,10 +57,10 @@ void SDateAri_StampToDateTime(const SDateAriStamp& stamp, DateRec& date, TimeRec
     time.millisecond = static_cast<std::uint32_t>((stamp.seconds - seconds) * 1000);
 
     date.year = static_cast<std::uint32_t>(stamp.days / 365) + 1900;
-    if (daysBefore(date.year) > stamp.days) --date.year;
-    date.day = static_cast<std::uint32_t>(stamp.days - daysBefore(date.year)) + 1;
-    for (date.month = 1; date.day > monthLength(date.month, date.year); ++date.month)
-        date.day -= monthLength(date.month, date.year);
+    if (DaysBefore(date.year) > stamp.days) --date.year;
+    date.day = static_cast<std::uint32_t>(stamp.days - DaysBefore(date.year)) + 1;
+    for (date.month = 1; date.day > MonthLength(date.month, date.year); ++date.month)
+        date.day -= MonthLength(date.month, date.year);
 }
 
 SDateAriStamp SDateAri_StampAdd(const SDateAriStamp& a, const SDateAriStamp& b) {

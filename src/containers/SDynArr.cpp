@@ -44,11 +44,11 @@ struct Header {
 };
 static_assert(sizeof(Header) == 1056);
 
-std::size_t storedSize(const SDynArr& array) {
+std::size_t StoredSize(const SDynArr& array) {
     return (array.high + slotsPerBlock - 1) / slotsPerBlock * slotsPerBlock * array.elementSize;
 }
 
-std::optional<std::set<std::uint32_t>> readFreed(const SDynArr& array, std::uint32_t slot) {
+std::optional<std::set<std::uint32_t>> ReadFreed(const SDynArr& array, std::uint32_t slot) {
     std::set<std::uint32_t> freed;
     while (slot < array.high) {
         if (array.elementSize < sizeof slot || (!freed.empty() && slot <= *freed.rbegin()))
@@ -59,7 +59,7 @@ std::optional<std::set<std::uint32_t>> readFreed(const SDynArr& array, std::uint
     return freed;
 }
 
-bool readWhole(FileIO file, void* buffer, std::size_t size) {
+bool ReadWhole(FileIO file, void* buffer, std::size_t size) {
     FileIO_Read(file, buffer, size);
     return FileIO_ioError == ioNone && FileIO_bytesTransferred == size;
 }
@@ -109,7 +109,7 @@ std::uint32_t SDynArr_GetMem(SDynArr* array) {
         slot = *array->freed.begin();
         array->freed.erase(array->freed.begin());
     } else if (array->high++ % slotsPerBlock == 0) {
-        array->slots.resize(storedSize(*array));
+        array->slots.resize(StoredSize(*array));
     }
     array->cursor = array->high;
     return slot;
@@ -160,16 +160,16 @@ void SDynArr_SaveDynArr(FileIO file, const SDynArr& array) {
 
 Owned<SDynArr> SDynArr_LoadDynArr(FileIO file) {
     Header header;
-    if (!readWhole(file, &header, sizeof header)) return nullptr;
+    if (!ReadWhole(file, &header, sizeof header)) return nullptr;
     const auto [elementSize, blockSize, high, firstFreed, cursor, nextFreed] = header.fields;
     if (elementSize < 1 || elementSize > SDynArr_maxElementSize || blockSize != elementSize * slotsPerBlock ||
         high > SDynArr_maxSlots)
         return nullptr;
 
     auto array = MakeOwned<SDynArr>(elementSize, high);
-    array->slots.resize(storedSize(*array));
-    if (high > 0 && !readWhole(file, array->slots.data(), array->slots.size())) return nullptr;
-    auto freed = readFreed(*array, firstFreed);
+    array->slots.resize(StoredSize(*array));
+    if (high > 0 && !ReadWhole(file, array->slots.data(), array->slots.size())) return nullptr;
+    auto freed = ReadFreed(*array, firstFreed);
     if (!freed) return nullptr;
     array->freed = std::move(*freed);
     array->cursor = high;

@@ -23,18 +23,18 @@ void Free(Entry* entry) noexcept {
     FreeRecord(entry);
 }
 
-bool defaultKeysEqual(BytesIn stored, BytesIn key) {
+bool DefaultKeysEqual(BytesIn stored, BytesIn key) {
     return std::ranges::equal(stored, key);
 }
 
-std::size_t defaultHashCode(BytesIn key, std::size_t buckets) {
+std::size_t DefaultHashCode(BytesIn key, std::size_t buckets) {
     std::size_t hash = 0;
     for (std::size_t i = key.size(); i-- > 0;)
         hash = (hash * 7 + std::to_integer<std::size_t>(key[i])) % buckets;
     return hash;
 }
 
-std::string toSize(BytesIn bytes, std::size_t size) {
+std::string ToSize(BytesIn bytes, std::size_t size) {
     std::string result(size, '\0');
     if (const std::size_t count = std::min(bytes.size(), size))
         std::memcpy(result.data(), bytes.data(), count);
@@ -54,8 +54,8 @@ struct SHashTab {
     Buckets<Entry> buckets;
     Buckets<Entry>::Cursor walk{};
     bool sloppy = false;
-    SHashTabKeysEqual keysEqual = defaultKeysEqual;
-    SHashTabHashCode hashCode = defaultHashCode;
+    SHashTabKeysEqual keysEqual = DefaultKeysEqual;
+    SHashTabHashCode hashCode = DefaultHashCode;
 
     Entry** find(const std::string& key) {
         return buckets.find(hashCode(key, buckets.size()),
@@ -70,7 +70,7 @@ struct SHashTab {
     std::string checked(BytesIn key) const {
         SHashTab_shtError = SHashTabError::None;
         check(key.size(), keySize, SHashTabError::KeySize);
-        return toSize(key, keySize);
+        return ToSize(key, keySize);
     }
 };
 
@@ -105,7 +105,7 @@ void SHashTab_OverloadHashCode(SHashTab& table, SHashTabHashCode hashCode) {
 void SHashTab_StoreEntry(SHashTab& table, BytesIn key, BytesIn data) {
     std::string ownKey = table.checked(key);
     table.check(data.size(), table.dataSize, SHashTabError::DataSize);
-    std::string ownData = toSize(data, table.dataSize);
+    std::string ownData = ToSize(data, table.dataSize);
     Entry** link = table.find(ownKey);
     if (*link)
         (*link)->data = std::move(ownData);

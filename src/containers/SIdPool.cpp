@@ -30,14 +30,14 @@ struct Pool {
 
 constinit Lasting<Pool> pool;
 
-Entry entryAt(const SDynArr& names, SIdPoolId id) {
+Entry EntryAt(const SDynArr& names, SIdPoolId id) {
     Entry entry;
     SDynArr_GetElement(names, id, {&entry, sizeof entry});
     return entry;
 }
 
 // Of the last 12 characters.
-std::size_t bucketOf(std::string_view name) {
+std::size_t BucketOf(std::string_view name) {
     std::size_t hash = 0;
     for (const char c : name.substr(name.size() - std::min<std::size_t>(name.size(), 12)))
         hash = (hash * 7 + static_cast<unsigned char>(c)) % pool->buckets.size();
@@ -49,9 +49,9 @@ std::size_t bucketOf(std::string_view name) {
 SIdPoolId SIdPool_EnterId(std::string_view text) {
     Entry entry;
     entry.name.set(text);
-    SIdPoolId& head = pool->buckets[bucketOf(entry.name)];
+    SIdPoolId& head = pool->buckets[BucketOf(entry.name)];
     for (SIdPoolId id = head; id != SIdPool_NoName;) {
-        const Entry known = entryAt(*pool->names, id);
+        const Entry known = EntryAt(*pool->names, id);
         if (known.name == entry.name) return id;
         id = known.next;
     }
@@ -68,7 +68,7 @@ std::string SIdPool_GetId(SIdPoolId id) {
 }
 
 void SIdPool_GetId(SIdPoolId id, TextOut name) {
-    name.set(id == SIdPool_NoName ? SIdPool_nonameStr : entryAt(*pool->names, id).name.view());
+    name.set(id == SIdPool_NoName ? SIdPool_nonameStr : EntryAt(*pool->names, id).name.view());
 }
 
 void SIdPool_SavePool(FileIO file) {
@@ -79,7 +79,7 @@ bool SIdPool_LoadPool(FileIO file) {
     const auto saved = SDynArr_LoadDynArr(file);
     if (SDynArr_ElementSize(saved) != sizeof(Entry)) return false;
     std::vector<Name> names;
-    for (SIdPoolId id = 0; id < SDynArr_HighPlusOne(*saved); ++id) names.push_back(entryAt(*saved, id).name);
+    for (SIdPoolId id = 0; id < SDynArr_HighPlusOne(*saved); ++id) names.push_back(EntryAt(*saved, id).name);
     for (std::size_t i = 0; i < names.size(); ++i)
         pool->translations[static_cast<SIdPoolId>(i)] = SIdPool_EnterId(names[i]);
     return true;
@@ -90,7 +90,7 @@ void SIdPool_SavePoolB(BFileIO file) {
     BPOutIn_Write32Int32(file, 0); // reserved
     BPOutIn_Write32Int32(file, static_cast<std::int32_t>(count));
     for (SIdPoolId id = 0; id < count && BFileIO_ioError == ioNone; ++id)
-        BPOutIn_WriteString(file, entryAt(*pool->names, id).name);
+        BPOutIn_WriteString(file, EntryAt(*pool->names, id).name);
 }
 
 bool SIdPool_LoadPoolB(BFileIO file) {

@@ -35,7 +35,7 @@ void Destroy(Entry* entry) {
 }
 
 // Callers see the order of the buckets in their lists, so the hash stays as it is.
-std::uint32_t hashOf(std::string_view key) {
+std::uint32_t HashOf(std::string_view key) {
     std::uint32_t hash = 0;
     for (const char c : key) hash = hash * 31 + static_cast<unsigned char>(c);
     return hash;
@@ -83,7 +83,7 @@ void StrHash_DestroyTable(Owned<StrHash>& table) {
 void StrHash_PutEntry(StrHash& table, std::string_view key, void* value) {
     table.growWhenDue();
     key = UpToNul(key);
-    const std::uint32_t hash = hashOf(key);
+    const std::uint32_t hash = HashOf(key);
     Entry** link = table.find(key, hash);
     if (*link) {
         (*link)->value = value;
@@ -95,13 +95,13 @@ void StrHash_PutEntry(StrHash& table, std::string_view key, void* value) {
 void* StrHash_GetEntry(const StrHash* table, std::string_view key) {
     if (!table) return nullptr;
     key = UpToNul(key);
-    const Entry* entry = *const_cast<StrHash*>(table)->find(key, hashOf(key));
+    const Entry* entry = *const_cast<StrHash*>(table)->find(key, HashOf(key));
     return entry ? entry->value : nullptr;
 }
 
 void StrHash_DestroyEntry(StrHash& table, std::string_view key) {
     key = UpToNul(key);
-    Entry** link = table.find(key, hashOf(key));
+    Entry** link = table.find(key, HashOf(key));
     Entry* entry = *link;
     if (!entry) return;
     table.walk.leave(entry);

@@ -94,23 +94,23 @@ template <class T> bool Exists(const T* endpoint) {
 }
 
 // A forked process has to install it again.
-void finalizeAtExit() {
+void FinalizeAtExit() {
     if (std::exchange(state->finalizing, getpid()) != getpid())
         Processe_InstallTerminationProcedure(SCipc_Finalize);
 }
 
 // ---- Files ----------------------------------------------------------------------------------------
 
-std::string pathOf(std::string_view id, std::string_view suffix) {
+std::string PathOf(std::string_view id, std::string_view suffix) {
     return DirAcces_IncludeSpecialPath(SpecialPath::Data, "scipc").append("/").append(id).append(suffix);
 }
 
-std::string answersOf(std::string_view id, int pid) {
-    return pathOf(id, SPrintf_Format("%05d", pid));
+std::string AnswersOf(std::string_view id, int pid) {
+    return PathOf(id, SPrintf_Format("%05d", pid));
 }
 
 // In place of one that a killed process left, with what was still in it.
-End makeFifo(const std::string& path) {
+End MakeFifo(const std::string& path) {
     unlink(path.c_str());
     // Whoever runs a program here may use it, whatever the umask says.
     const bool made = mkfifo(path.c_str(), 0666) == 0 && chmod(path.c_str(), 0666) == 0;
@@ -119,11 +119,11 @@ End makeFifo(const std::string& path) {
 
 // ---- Transfer -------------------------------------------------------------------------------------
 
-void putNumber(std::string& bytes, std::size_t value, std::size_t size) {
+void PutNumber(std::string& bytes, std::size_t value, std::size_t size) {
     for (; size > 0; --size, value >>= 8) bytes += static_cast<char>(value);
 }
 
-std::size_t getNumber(std::string_view bytes) {
+std::size_t GetNumber(std::string_view bytes) {
     std::size_t value = 0;
     for (std::size_t i = bytes.size(); i-- > 0;) value = value << 8 | static_cast<unsigned char>(bytes[i]);
     return value;
@@ -175,7 +175,7 @@ bool Write(const End& end, std::string_view bytes) {
 
 // Until the longest request fits into the queue, so that writing it doesn't wait half-way: a client that is
 // killed then would leave a part, and the next request would be taken for the rest of it.
-bool waitForRoom(const End& queue) {
+bool WaitForRoom(const End& queue) {
     constexpr int mostQueued = 16384; // of 65536 bytes, which are used in pages
     for (int queued = 0; ioctl(queue.descriptor(), FIONREAD, &queued) == 0 && queued > mostQueued;) {
         pollfd end{queue.descriptor(), 0, 0}; // reports only that nobody reads it any more
@@ -185,12 +185,12 @@ bool waitForRoom(const End& queue) {
     return true;
 }
 
-bool writeRequest(const End& queue, std::string_view message) {
+bool WriteRequest(const End& queue, std::string_view message) {
     while (flock(queue.descriptor(), LOCK_EX) != 0) {
         if (errno != EINTR) return false;
         Processe_ServeSignals();
     }
-    const bool written = waitForRoom(queue) && Write(queue, message);
+    const bool written = WaitForRoom(queue) && Write(queue, message);
     flock(queue.descriptor(), LOCK_UN);
     return written;
 }
@@ -199,21 +199,21 @@ bool writeRequest(const End& queue, std::string_view message) {
 
 // Opened for each answer, as a client may have made a new pipe since its last request.
 bool Answer(const SCipcService& service, int pid, std::string_view bytes) {
-    const End answers(answersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
+    const End answers(AnswersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
     if (!answers) return false;
     answers.waitFromNowOn();
     std::string message;
-    putNumber(message, bytes.size(), lengthSize);
+    PutNumber(message, bytes.size(), lengthSize);
     if (Write(answers, message.append(bytes))) return true;
     return errno == EPIPE ? false : Fail(scipcNotWritten); // a client may always go
 }
 
-void sayGoodbye(const SCipcService& service, int pid) {
-    const End answers(answersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
+void SayGoodbye(const SCipcService& service, int pid) {
+    const End answers(AnswersOf(service.id, pid), O_WRONLY | O_NONBLOCK);
     if (answers) Write(answers, std::string(lengthSize, '\0'));
 }
 
-int nextQueue(SCipcService& service) {
+int NextQueue(SCipcService& service) {
     std::array<pollfd, 2> queues{pollfd{service.high.descriptor(), POLLIN, 0},
                                  pollfd{service.low.descriptor(), POLLIN, 0}};
     while (poll(queues.data(), queues.size(), slice) <= 0) Processe_ServeSignals();
@@ -223,22 +223,22 @@ int nextQueue(SCipcService& service) {
     return queues[takesHigh ? 0 : 1].fd;
 }
 
-bool takeRequest(int queue, int& pid, std::string& request) {
+bool TakeRequest(int queue, int& pid, std::string& request) {
     const std::size_t pidSize = BSysInfo_PIDSize();
     std::string header;
     if (!Source{queue}.read(pidSize + lengthSize, header)) return false;
-    pid = static_cast<int>(getNumber(header.substr(0, pidSize)));
-    return Source{.pipe = queue, .pid = pid}.read(getNumber(header.substr(pidSize)), request);
+    pid = static_cast<int>(GetNumber(header.substr(0, pidSize)));
+    return Source{.pipe = queue, .pid = pid}.read(GetNumber(header.substr(pidSize)), request);
 }
 
-bool findClient(SCipcService& service, int pid, std::size_t& client) {
+bool FindClient(SCipcService& service, int pid, std::size_t& client) {
     auto& clients = service.clients;
     auto found = std::find(clients.begin(), clients.end(), pid);
     if (found == clients.end()) {
         found = std::find_if(clients.begin(), clients.end(),
                              [](int other) { return other == 0 || !Processe_IsAlive(other); });
         if (found == clients.end()) {
-            sayGoodbye(service, pid);
+            SayGoodbye(service, pid);
             return false;
         }
         *found = pid;
@@ -250,10 +250,10 @@ bool findClient(SCipcService& service, int pid, std::size_t& client) {
 void Finish(SCipcService& service) {
     if (!service.high) return;
     if (service.pid == getpid()) {
-        unlink(pathOf(service.id, ".H").c_str());
-        unlink(pathOf(service.id, ".L").c_str());
+        unlink(PathOf(service.id, ".H").c_str());
+        unlink(PathOf(service.id, ".L").c_str());
         for (const int pid : service.clients) {
-            if (pid != 0) sayGoodbye(service, pid);
+            if (pid != 0) SayGoodbye(service, pid);
         }
     }
     service.high = {};
@@ -268,21 +268,21 @@ bool Connect(SCipcConnection& connection, unsigned retries) {
     if (static_cast<std::size_t>(connection.pid) >> (8 * BSysInfo_PIDSize()) != 0)
         return Fail(scipcNoAnswerPipe);
     while (true) { // they can be opened only while somebody reads them
-        connection.high = End(pathOf(connection.id, ".H"), O_WRONLY | O_NONBLOCK);
-        connection.low = End(pathOf(connection.id, ".L"), O_WRONLY | O_NONBLOCK);
+        connection.high = End(PathOf(connection.id, ".H"), O_WRONLY | O_NONBLOCK);
+        connection.low = End(PathOf(connection.id, ".L"), O_WRONLY | O_NONBLOCK);
         if (connection.high && connection.low) break;
         if (retries-- == 0) return Fail(scipcNoService);
         Utility_Delay(1000);
     }
     connection.high.waitFromNowOn();
     connection.low.waitFromNowOn();
-    connection.answers = makeFifo(answersOf(connection.id, connection.pid));
+    connection.answers = MakeFifo(AnswersOf(connection.id, connection.pid));
     return connection.answers || Fail(scipcNoAnswerPipe);
 }
 
 void Finish(SCipcConnection& connection) {
     if (connection.answers && connection.pid == getpid())
-        unlink(answersOf(connection.id, connection.pid).c_str());
+        unlink(AnswersOf(connection.id, connection.pid).c_str());
     connection.high = {};
     connection.low = {};
     connection.answers = {};
@@ -316,7 +316,7 @@ Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
         Fail(scipcNoQueue);
         return nullptr;
     }
-    const std::string lock = pathOf(id, ".K"), highPath = pathOf(id, ".H");
+    const std::string lock = PathOf(id, ".K"), highPath = PathOf(id, ".H");
     const std::int64_t lockedAt = DirAcces_LastModified(lock);
     if (lockedAt >= 0 && std::time(nullptr) - lockedAt > longestSetup) unlink(lock.c_str());
     const End guard(lock, O_RDONLY | O_CREAT | O_EXCL);
@@ -328,14 +328,14 @@ Owned<SCipcService> SCipc_ConnectToClient(std::string_view id) {
     if (End(highPath, O_WRONLY | O_NONBLOCK)) { // somebody reads it
         SCipc_scipcError = scipcServed;
     } else { // clients that find the high queue find both
-        service->low = makeFifo(pathOf(id, ".L"));
-        service->high = makeFifo(highPath);
+        service->low = MakeFifo(PathOf(id, ".L"));
+        service->high = MakeFifo(highPath);
         if (!service->low || !service->high) Fail(scipcNoQueue);
     }
     unlink(lock.c_str());
     if (SCipc_scipcError != scipcNone) return nullptr;
     state->services.push_back(service);
-    finalizeAtExit();
+    FinalizeAtExit();
     return service;
 }
 
@@ -349,7 +349,7 @@ bool SCipc_GetRequest(SCipcService* service, std::string& request, std::size_t& 
     }
     if (state->noRequestHandler && !SCipc_RequestsPending(service)) state->noRequestHandler();
     int pid = 0;
-    while (!takeRequest(nextQueue(*service), pid, request) || !findClient(*service, pid, client)) {
+    while (!TakeRequest(NextQueue(*service), pid, request) || !FindClient(*service, pid, client)) {
     }
     return true;
 }
@@ -392,7 +392,7 @@ Owned<SCipcConnection> SCipc_ConnectToServer(std::string_view id, unsigned retri
     auto connection = MakeOwned<SCipcConnection>(std::string(id.substr(0, idLength)));
     if (!Connect(*connection, retries)) return nullptr;
     state->connections.push_back(connection);
-    finalizeAtExit();
+    FinalizeAtExit();
     return connection;
 }
 
@@ -402,7 +402,7 @@ bool SCipc_SendRequest(SCipcConnection* connection, SCipcPriority priority, Byte
     if (bytes.size() > SCipc_maxRequest) {
         std::string text;
         Messages_GetMsg("SCipc", 1, text);
-        Messages_SupplyAdditionalInfo(text + " " + std::to_string(getNumber(bytes.substr(0, 4))));
+        Messages_SupplyAdditionalInfo(text + " " + std::to_string(GetNumber(bytes.substr(0, 4))));
         Messages_GetMsg("SCipc", 2, text);
         Messages_SupplyAdditionalInfo(text + " " + std::to_string(bytes.size()));
         return Fail(scipcTooLong);
@@ -410,13 +410,13 @@ bool SCipc_SendRequest(SCipcConnection* connection, SCipcPriority priority, Byte
     if (connection->isBroken) return false;
     if (connection->pid != getpid()) { // a forked process needs answers, and locks, of its own
         if (!Connect(*connection, 0)) return false;
-        finalizeAtExit();
+        FinalizeAtExit();
     }
     std::string message;
-    putNumber(message, static_cast<std::size_t>(connection->pid), BSysInfo_PIDSize());
-    putNumber(message, bytes.size(), lengthSize);
+    PutNumber(message, static_cast<std::size_t>(connection->pid), BSysInfo_PIDSize());
+    PutNumber(message, bytes.size(), lengthSize);
     message += bytes;
-    if (writeRequest(priority == SCipcPriority::High ? connection->high : connection->low, message))
+    if (WriteRequest(priority == SCipcPriority::High ? connection->high : connection->low, message))
         return true;
     connection->isBroken = true;
     return Fail(scipcNotWritten);
@@ -427,7 +427,7 @@ bool SCipc_ReadAnswer(SCipcConnection* connection, std::string& answer) {
     if (!Exists(connection) || connection->isBroken) return false;
     const Source source{.pipe = connection->answers.descriptor(), .queue = connection->high.descriptor()};
     std::string length;
-    if (source.read(lengthSize, length) && getNumber(length) > 0 && source.read(getNumber(length), answer))
+    if (source.read(lengthSize, length) && GetNumber(length) > 0 && source.read(GetNumber(length), answer))
         return true;
     answer.clear();
     connection->isBroken = true;

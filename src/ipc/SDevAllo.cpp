@@ -33,7 +33,7 @@ std::string_view Stripped(std::string_view text) {
 // ---- Escapes --------------------------------------------------------------------------------------
 
 // The last character of a text is never escaped.
-std::size_t findUnescaped(std::string_view text, char c, std::size_t from = 0) {
+std::size_t FindUnescaped(std::string_view text, char c, std::size_t from = 0) {
     std::size_t at = text.find(c, from);
     while (at != npos && at > 0 && at + 1 < text.size() && text[at - 1] == '\\') at = text.find(c, at + 1);
     return at;
@@ -53,8 +53,8 @@ std::string Unescaped(std::string_view text) {
 struct Part {
     std::size_t begin = npos, end = npos; // of the brackets themselves
 
-    Part(std::string_view text, char open, char close) : begin(findUnescaped(text, open)) {
-        if (begin != npos) end = findUnescaped(text, close, begin);
+    Part(std::string_view text, char open, char close) : begin(FindUnescaped(text, open)) {
+        if (begin != npos) end = FindUnescaped(text, close, begin);
     }
     explicit operator bool() const { return end != npos; }
     std::string_view in(std::string_view text) const {
@@ -64,7 +64,7 @@ struct Part {
 
 // ---- The devices file -----------------------------------------------------------------------------
 
-SDevAlloClass classOf(std::string_view name) {
+SDevAlloClass ClassOf(std::string_view name) {
     using enum SDevAlloClass;
     static constexpr std::array<std::pair<std::string_view, SDevAlloClass>, 14> names{
         {{"floppy35", Floppy35},
@@ -87,24 +87,24 @@ SDevAlloClass classOf(std::string_view name) {
     return Other;
 }
 
-std::string_view withoutComment(std::string_view line) {
+std::string_view WithoutComment(std::string_view line) {
     std::size_t at = line.find('#');
     while (at != npos && at > 0 && line[at - 1] == '\\') at = line.find('#', at + 1);
     return line.substr(0, at);
 }
 
-void addDevice(std::string_view line) {
-    line = withoutComment(line);
+void AddDevice(std::string_view line) {
+    line = WithoutComment(line);
     std::array<std::string_view, 5> fields{};
     for (std::string_view& field : fields) {
-        const std::size_t colon = findUnescaped(line, ':');
+        const std::size_t colon = FindUnescaped(line, ':');
         field = line.substr(0, colon);
         line = colon == npos ? "" : line.substr(colon + 1);
         if (colon != npos && &field == &fields.back()) return; // one field too many
     }
     const auto& [deviceClass, host, device, alternative, parameters] = fields;
     if (Stripped(device).empty()) return;
-    state->devices.push_back({.deviceClass = classOf(Stripped(deviceClass)),
+    state->devices.push_back({.deviceClass = ClassOf(Stripped(deviceClass)),
                               .host = host.empty() ? DirAcces_GetMachineName() : std::string(host),
                               .device = std::string(device),
                               .alternative = std::string(alternative),
@@ -125,14 +125,14 @@ const SDevAlloList& Devices() {
     std::string line;
     for (bool more = true; more;) {
         more = BOutIn_ReadString(file, line);
-        addDevice(line);
+        AddDevice(line);
     }
     BFileIO_Close(file);
     if (state->devices.empty()) SDevAllo_error = devNoDevices;
     return state->devices;
 }
 
-SDevAlloList listOf(auto&& belongs) {
+SDevAlloList ListOf(auto&& belongs) {
     SDevAlloList list;
     for (const SDevAlloDevice& device : Devices()) {
         if (!belongs(device)) continue;
@@ -158,7 +158,7 @@ constexpr std::array<PrinterDefault, 5> printerDefaults{
      {{"stylusl", "epsonl", "escp2l"}, 2790, 3750, 141.732},
      {{"pipe", "through"}, 100000, 100000, 118.1102362}}};
 
-const PrinterDefault& defaultOf(std::string type) {
+const PrinterDefault& DefaultOf(std::string type) {
     StringOp_LowShift(type);
     for (const PrinterDefault& entry : printerDefaults) {
         if (std::find(entry.types.begin(), entry.types.end(), type) != entry.types.end()) return entry;
@@ -167,29 +167,29 @@ const PrinterDefault& defaultOf(std::string type) {
 }
 
 // The next of the numbers between commas, or as it was.
-void readNumber(std::string_view& text, double& value) {
+void ReadNumber(std::string_view& text, double& value) {
     text = Stripped(text);
     if (!text.starts_with(',')) BConvert_StrToReal(text, value);
     text = Stripped(text);
     text.remove_prefix(std::min<std::size_t>(text.size(), 1));
 }
 
-std::int32_t pixelsOf(double millimetres, double resolution) {
+std::int32_t PixelsOf(double millimetres, double resolution) {
     const double most = std::numeric_limits<std::int32_t>::max();
     return static_cast<std::int32_t>(std::min(millimetres * resolution / 10, most));
 }
 
 // Width and height in millimetres, then the resolution. The pixels of a side that isn't given stay as they
 // are, or follow the other one.
-void readSize(std::string_view text, SDevAlloPrinter& printer) {
+void ReadSize(std::string_view text, SDevAlloPrinter& printer) {
     double width = -1, height = -1, resolution = printer.resolution;
-    readNumber(text, width);
-    readNumber(text, height);
-    readNumber(text, resolution);
+    ReadNumber(text, width);
+    ReadNumber(text, height);
+    ReadNumber(text, resolution);
     if (resolution > 0) printer.resolution = resolution;
     if (width > 0 && !(height > 0)) height = width * printer.height / printer.width;
-    if (width > 0) printer.width = pixelsOf(width, printer.resolution);
-    if (height > 0) printer.height = pixelsOf(height, printer.resolution);
+    if (width > 0) printer.width = PixelsOf(width, printer.resolution);
+    if (height > 0) printer.height = PixelsOf(height, printer.resolution);
 }
 
 } // namespace
@@ -197,19 +197,19 @@ void readSize(std::string_view text, SDevAlloPrinter& printer) {
 // ---- Lists ----------------------------------------------------------------------------------------
 
 SDevAlloList SDevAllo_GetListOfAllDevices() {
-    return listOf([](const SDevAlloDevice&) { return true; });
+    return ListOf([](const SDevAlloDevice&) { return true; });
 }
 
 SDevAlloList SDevAllo_GetListOfFreeDevices(SDevAlloClass deviceClass) {
     SDevAlloList list =
-        listOf([&](const SDevAlloDevice& device) { return device.deviceClass == deviceClass; });
+        ListOf([&](const SDevAlloDevice& device) { return device.deviceClass == deviceClass; });
     std::erase_if(list, [](const SDevAlloDevice& device) { return device.inUse; });
     return list;
 }
 
 SDevAlloList SDevAllo_GetListOfDevices(SDevAlloClass deviceClass, std::string_view host) {
     const std::string machine = host.empty() ? DirAcces_GetMachineName() : std::string(host);
-    return listOf([&](const SDevAlloDevice& device) {
+    return ListOf([&](const SDevAlloDevice& device) {
         return device.deviceClass == deviceClass && device.host == machine;
     });
 }
@@ -296,16 +296,16 @@ SDevAlloPrinter SDevAllo_GetPrinterParams(std::string_view parameters) {
     SDevAlloPrinter printer;
     printer.type = parameters.substr(0, parameters.find_first_of("[{"));
     if (printer.type.empty()) printer.type = "novajet2";
-    const PrinterDefault& usual = defaultOf(printer.type);
+    const PrinterDefault& usual = DefaultOf(printer.type);
     printer.width = usual.width;
     printer.height = usual.height;
     printer.resolution = usual.resolution;
 
     const std::string_view size = Stripped(Part(parameters, '[', ']').in(parameters));
-    if (!size.empty()) readSize(size, printer);
+    if (!size.empty()) ReadSize(size, printer);
 
     const std::string_view values = Part(parameters, '{', '}').in(parameters);
-    const std::size_t comma = findUnescaped(values, ',');
+    const std::size_t comma = FindUnescaped(values, ',');
     printer.first = Unescaped(Stripped(values.substr(0, comma)));
     if (comma != npos) printer.second = Unescaped(Stripped(values.substr(comma + 1)));
     return printer;

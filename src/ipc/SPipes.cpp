@@ -68,13 +68,13 @@ struct Pipe {
 };
 
 // Forgets the commands that ended after their pipes were closed.
-void reapLeft() {
+void ReapLeft() {
     std::erase_if(state->left, [](int pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
 }
 
 // Answers the pid, or 0. The child has left this program and leads its group when this returns.
 int Start(std::string_view command, FileIO input, FileIO output) {
-    reapLeft();
+    ReapLeft();
     std::fflush(stdout); // what the command writes comes behind what was written before
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
@@ -108,7 +108,7 @@ Child Take(int descriptor) {
     return child;
 }
 
-void signalGroup(const Child& child, SPipesEnding ending) {
+void SignalGroup(const Child& child, SPipesEnding ending) {
     if (!child.isRead || child.pid == 0) return;
     ErrorLevel level; // the group may be gone already
     Processe_Kill(-child.pid, QLsignal::Term);
@@ -119,7 +119,7 @@ void signalGroup(const Child& child, SPipesEnding ending) {
 }
 
 // Did it succeed?
-bool waitFor(const Child& child) {
+bool WaitFor(const Child& child) {
     if (child.pid == 0) return Fail(pipesNoChild);
     bool failed = false;
     while (Processe_WaitPID(child.pid, true, failed) == 0) {
@@ -129,8 +129,8 @@ bool waitFor(const Child& child) {
 }
 
 bool End(const Child& child, SPipesEnding ending) {
-    if (ending != SPipesEnding::Wait) signalGroup(child, ending);
-    return waitFor(child);
+    if (ending != SPipesEnding::Wait) SignalGroup(child, ending);
+    return WaitFor(child);
 }
 
 bool Close(FileIO& file, SPipesEnding ending) {
@@ -157,7 +157,7 @@ void Drop(SPipesAsync& reader, std::size_t count) {
     reader.fill -= count;
 }
 
-std::size_t findLineEnd(const SPipesAsync& reader) {
+std::size_t FindLineEnd(const SPipesAsync& reader) {
     return std::string_view(reader.buffer.data(), reader.fill).find('\n');
 }
 
@@ -171,7 +171,7 @@ void Receive(SPipesAsync& reader) {
             reader.atEnd = count == 0 || (errno != EAGAIN && errno != EINTR);
     }
     if (!reader.skipsLine || reader.fill == 0) return;
-    const std::size_t lineEnd = findLineEnd(reader);
+    const std::size_t lineEnd = FindLineEnd(reader);
     reader.skipsLine = lineEnd == npos;
     Drop(reader, reader.skipsLine ? reader.fill : lineEnd + 1);
 }
@@ -262,7 +262,7 @@ void SPipes_BiPipeClose(FileIO& output, FileIO& input, SPipesEnding ending) {
         End(child, ending);
     } else if (child.pid != 0) {
         state->left.push_back(child.pid);
-        reapLeft();
+        ReapLeft();
     }
 }
 
@@ -290,7 +290,7 @@ Owned<SPipesAsync> SPipes_CreateAsync(FileIO file, std::size_t bufferSize) {
 bool SPipes_AsyncReadLine(SPipesAsync* reader, TextOut line) {
     if (!reader) return false;
     Receive(*reader);
-    const std::size_t lineEnd = findLineEnd(*reader);
+    const std::size_t lineEnd = FindLineEnd(*reader);
     const bool isCut = lineEnd == npos;
     if (isCut && (reader->fill == 0 || (reader->fill < reader->buffer.size() && !reader->atEnd)))
         return false;

@@ -48,7 +48,7 @@ bool Fail(std::uint8_t code) {
 
 // ---- The patterns that this process holds ---------------------------------------------------------
 
-bool isHeld(std::string_view pattern) {
+bool IsHeld(std::string_view pattern) {
     return std::any_of(state->held.begin(), state->held.end(),
                        [&](const auto& entry) { return SRegExpr_Match(entry.second.expression, pattern); });
 }
@@ -70,7 +70,7 @@ std::string Employer() {
     return name;
 }
 
-bool connectPipes() {
+bool ConnectPipes() {
     state->pipes = nullptr; // first, as the new connection's pipe has the same name
     ErrorLevel level;
     state->pipes = SCipc_ConnectToServer(SRMproto_serviceID, 0);
@@ -79,7 +79,7 @@ bool connectPipes() {
     return bool(state->pipes);
 }
 
-bool isReady() {
+bool IsReady() {
     if (!state->isConnected) return SRM_Connect();
     // A forked process must not speak on its parent's connection.
     if (std::exchange(state->pid, Processe_GetPID()) != Processe_GetPID()) SClient_CloseAllConnections();
@@ -92,7 +92,7 @@ struct Form {
     std::string_view request, caller;
 };
 
-Form formOf(const SRMRequest& request) {
+Form FormOf(const SRMRequest& request) {
     switch (request.opcode) {
     case SRMOpcode::QLDemon:
         return {"QLDEMON", "QLDemonRequestViaSocket"};
@@ -110,7 +110,7 @@ Form formOf(const SRMRequest& request) {
     return {};
 }
 
-Owned<SReqObj> parametersOf(const SRMRequest& request, std::string_view name) {
+Owned<SReqObj> ParametersOf(const SRMRequest& request, std::string_view name) {
     Owned<SReqObj> parameters = SReqObj_CreateDynamicArray(4);
     const auto add = [&](Owned<SReqObj> value) { SReqObj_AddElement(parameters, std::move(value)); };
     if (name == "DEBUG") {
@@ -127,7 +127,7 @@ Owned<SReqObj> parametersOf(const SRMRequest& request, std::string_view name) {
     return parameters;
 }
 
-void reportLost(const SReqObj* parameters, std::string_view caller) {
+void ReportLost(const SReqObj* parameters, std::string_view caller) {
     Backtrac_AddMoreStr("SRM", Processe_CheckStopFile() ? "ErrorOnSocketRequest() : stop file found"
                                                         : "ErrorOnSocketRequest() : no stop file found");
     std::string reason, values, text;
@@ -138,17 +138,17 @@ void reportLost(const SReqObj* parameters, std::string_view caller) {
                  std::string(caller).c_str(), text.c_str());
 }
 
-Owned<SReqObj> sendOverSocket(const SRMRequest& request) {
-    const Form form = formOf(request);
-    const Owned<SReqObj> parameters = parametersOf(request, form.request);
+Owned<SReqObj> SendOverSocket(const SRMRequest& request) {
+    const Form form = FormOf(request);
+    const Owned<SReqObj> parameters = ParametersOf(request, form.request);
     Owned<SReqObj> result;
     if (!SClient_SendRequest(state->client, form.request, 1, parameters, result))
-        reportLost(parameters, form.caller);
+        ReportLost(parameters, form.caller);
     return result;
 }
 
-bool reserveOverSocket(const SRMRequest& request, SRMHolder& holder) {
-    const Owned<SReqObj> result = sendOverSocket(request);
+bool ReserveOverSocket(const SRMRequest& request, SRMHolder& holder) {
+    const Owned<SReqObj> result = SendOverSocket(request);
     bool granted = false;
     SReqObj* other = nullptr;
     SReqObj_GetBoolElement(result, 0, granted);
@@ -164,7 +164,7 @@ bool reserveOverSocket(const SRMRequest& request, SRMHolder& holder) {
 enum class Retry : std::uint8_t { Once, Never };
 
 // Only a reservation has an answer.
-bool sendThroughPipes(const SRMRequest& request, std::string& answer, Retry retry = Retry::Once) {
+bool SendThroughPipes(const SRMRequest& request, std::string& answer, Retry retry = Retry::Once) {
     const std::string message = SRMproto_BuildRequest(request);
     {
         ErrorLevel level;
@@ -174,16 +174,16 @@ bool sendThroughPipes(const SRMRequest& request, std::string& answer, Retry retr
             return true;
     }
     const bool isBroken = SCipc_scipcError == scipcNoAnswer || SCipc_scipcError == scipcNotWritten;
-    if (isBroken && retry == Retry::Once && connectPipes())
-        return sendThroughPipes(request, answer, Retry::Never);
+    if (isBroken && retry == Retry::Once && ConnectPipes())
+        return SendThroughPipes(request, answer, Retry::Never);
     state->isConnected = bool(state->pipes);
     return Fail(rmFailed);
 }
 
 // "OK", or after three bytes the holder's host in 17 and its pid as a text in 16.
-bool reserveThroughPipes(const SRMRequest& request, SRMHolder& holder) {
+bool ReserveThroughPipes(const SRMRequest& request, SRMHolder& holder) {
     std::string answer;
-    if (!sendThroughPipes(request, answer)) return false;
+    if (!SendThroughPipes(request, answer)) return false;
     if (answer.starts_with("OK")) return true;
     if (answer.size() != 36) return false;
     holder.host = UpToNul(std::string_view(answer).substr(3, 17));
@@ -196,30 +196,30 @@ bool reserveThroughPipes(const SRMRequest& request, SRMHolder& holder) {
 
 void Send(const SRMRequest& request) {
     SRM_error = rmNone;
-    if (!isReady()) return;
+    if (!IsReady()) return;
     std::string none;
     if (state->client)
-        sendOverSocket(request);
+        SendOverSocket(request);
     else
-        sendThroughPipes(request, none);
+        SendThroughPipes(request, none);
 }
 
 bool Reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
     SRM_error = rmNone;
     SRMHolder other;
     if (holder) *holder = other;
-    if (isHeld(pattern)) {
+    if (IsHeld(pattern)) {
         SRM_Use(pattern, "", SRMAtDeath::IsReleased);
         return true;
     }
-    if (!isReady()) return Fail(rmNoConnection);
+    if (!IsReady()) return Fail(rmNoConnection);
     const SRMRequest request{.opcode = SRMOpcode::Reserve,
                              .trap = atDeath == SRMAtDeath::IsReleased,
                              .wantsHolder = holder != nullptr,
                              .host = DirAcces_GetMachineName(),
                              .pattern = std::string(pattern)};
     const bool granted =
-        state->client ? reserveOverSocket(request, other) : reserveThroughPipes(request, other);
+        state->client ? ReserveOverSocket(request, other) : ReserveThroughPipes(request, other);
     if (holder) *holder = other;
     if (granted && request.trap) Hold(pattern);
     return granted;
@@ -227,7 +227,7 @@ bool Reserve(std::string_view pattern, SRMAtDeath atDeath, SRMHolder* holder) {
 
 // ---- Logs -----------------------------------------------------------------------------------------
 
-bool reserveLog(std::string_view path, bool whole, std::string& reservation) {
+bool ReserveLog(std::string_view path, bool whole, std::string& reservation) {
     reservation = path;
     if (whole)
         SRM_UpdateResource(reservation);
@@ -243,7 +243,7 @@ void SRM_Body() {
     if (done) return;
     done = true;
     Messages_Body();
-    SLog_InstallReserver({.reserve = reserveLog, .release = SRM_Release});
+    SLog_InstallReserver({.reserve = ReserveLog, .release = SRM_Release});
 }
 
 bool SRM_Connect() {
@@ -256,7 +256,7 @@ bool SRM_Connect() {
                                         SClient_NoopYield);
         state->isConnected = SClient_IsConnected(state->client);
     } else {
-        state->isConnected = connectPipes();
+        state->isConnected = ConnectPipes();
     }
     return state->isConnected;
 }
@@ -300,7 +300,7 @@ bool SRM_QueryInUse(std::string_view pattern) {
 bool SRM_QueryInUseVerbose(std::string_view pattern, SRMHolder& holder) {
     SRM_error = rmNone;
     holder = {};
-    if (isHeld(pattern)) return true;
+    if (IsHeld(pattern)) return true;
     if (!SRM_ReserveVerbose(pattern, SRMAtDeath::IsReleased, holder)) return true;
     SRM_Release(pattern);
     return false;

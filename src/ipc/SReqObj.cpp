@@ -43,21 +43,21 @@ constinit DynStrHeap* heap = nullptr; // of all strings in objects; made with th
 
 // ---- Strings --------------------------------------------------------------------------------------
 
-DynStrHeap& stringHeap() {
+DynStrHeap& StringHeap() {
     if (!heap) heap = DSCreateHeap(heapSize, heapSize).release();
     return *heap;
 }
 
 // Holds the bytes as they are, as peers may send NULs. They must come from outside the heap: making room for
 // the new text can move all others.
-Owned<DynStr> newText(const std::string& bytes) {
-    Owned<DynStr> text = DSCreateHStr(stringHeap(), "", bytes.size() + 1);
+Owned<DynStr> NewText(const std::string& bytes) {
+    Owned<DynStr> text = DSCreateHStr(StringHeap(), "", bytes.size() + 1);
     std::memcpy(DSStr(*text), bytes.c_str(), bytes.size() + 1);
     DSSetUsed(*text, bytes.size() + 1);
     return text;
 }
 
-Owned<SReqObj> newString(Owned<DynStr> text) {
+Owned<SReqObj> NewString(Owned<DynStr> text) {
     return MakeOwned<SReqObj>(String{std::move(text)});
 }
 
@@ -70,7 +70,7 @@ struct Converters {
 constinit Lasting<Converters> converters;
 
 // Null when the text can stay as it is, or has to.
-SCharEncod* findConverter(SReqObjEncoding from, SReqObjEncoding to, std::string_view text) {
+SCharEncod* FindConverter(SReqObjEncoding from, SReqObjEncoding to, std::string_view text) {
     using enum SReqObjEncoding;
     if (to == Undetermined) return nullptr;
     if (from == Undetermined) {
@@ -88,55 +88,55 @@ SCharEncod* findConverter(SReqObjEncoding from, SReqObjEncoding to, std::string_
 
 // ---- Values ---------------------------------------------------------------------------------------
 
-template <class T> T* valueOf(SReqObj* object) {
+template <class T> T* ValueOf(SReqObj* object) {
     return object ? std::get_if<T>(&object->value) : nullptr;
 }
-template <class T> const T* valueOf(const SReqObj* object) {
+template <class T> const T* ValueOf(const SReqObj* object) {
     return object ? std::get_if<T>(&object->value) : nullptr;
 }
 
 template <class T> bool Get(const SReqObj* object, T& value) {
-    const T* held = valueOf<T>(object);
+    const T* held = ValueOf<T>(object);
     value = held ? *held : T{};
     return held;
 }
 
 template <class T> bool Set(SReqObj* object, T value) {
-    T* held = valueOf<T>(object);
+    T* held = ValueOf<T>(object);
     if (held) *held = value;
     return held;
 }
 
-Owned<SReqObj>* slotAt(SReqObj* array, std::size_t index) {
-    Array* held = valueOf<Array>(array);
+Owned<SReqObj>* SlotAt(SReqObj* array, std::size_t index) {
+    Array* held = ValueOf<Array>(array);
     return held && index < held->elements.size() ? &held->elements[index] : nullptr;
 }
 
-SReqObj* elementAt(const SReqObj* array, std::size_t index) {
-    const Array* held = valueOf<Array>(array);
+SReqObj* ElementAt(const SReqObj* array, std::size_t index) {
+    const Array* held = ValueOf<Array>(array);
     return held && index < held->elements.size() ? held->elements[index].get() : nullptr;
 }
 
-template <class T> void setElement(SReqObj* array, std::size_t index, T value) {
-    Owned<SReqObj>* slot = slotAt(array, index);
+template <class T> void SetElement(SReqObj* array, std::size_t index, T value) {
+    Owned<SReqObj>* slot = SlotAt(array, index);
     if (slot && !Set(slot->get(), value)) *slot = MakeOwned<SReqObj>(value);
 }
 
-template <class T> bool getElementOf(const SReqObj* array, std::size_t index, SReqObj*& element) {
-    element = elementAt(array, index);
-    if (!valueOf<T>(element)) element = nullptr;
+template <class T> bool GetElementOf(const SReqObj* array, std::size_t index, SReqObj*& element) {
+    element = ElementAt(array, index);
+    if (!ValueOf<T>(element)) element = nullptr;
     return element;
 }
 
-template <class T> Owned<SReqObj> copyOf(const T& value) {
+template <class T> Owned<SReqObj> CopyOf(const T& value) {
     return MakeOwned<SReqObj>(value);
 }
 
-Owned<SReqObj> copyOf(const String& string) {
-    return newString(newText(std::string(DSView(string.text))));
+Owned<SReqObj> CopyOf(const String& string) {
+    return NewString(NewText(std::string(DSView(string.text))));
 }
 
-Owned<SReqObj> copyOf(const Array& array) {
+Owned<SReqObj> CopyOf(const Array& array) {
     Array copy;
     copy.elements.reserve(array.elements.size());
     for (const SReqObj* element : array.elements) copy.elements.push_back(SReqObj_Copy(element));
@@ -216,7 +216,7 @@ private:
     bool receiveString(Owned<SReqObj>& object) {
         std::string text;
         if (!bytes(longestString, text)) return false;
-        object = newString(newText(text));
+        object = NewString(NewText(text));
         return true;
     }
 
@@ -271,7 +271,7 @@ struct Sender {
         std::string_view text = DSView(string.text);
         std::string recoded;
         if (encoding != string.encoding) {
-            SCharEncod* converter = findConverter(SReqObjEncoding::Undetermined, encoding, text);
+            SCharEncod* converter = FindConverter(SReqObjEncoding::Undetermined, encoding, text);
             if (SCharEncod_RecodeStringExt(converter, text, npos, recoded)) text = recoded;
         }
         if (text.size() > longestString) return false;
@@ -364,7 +364,7 @@ SReqObjType SReqObj_Type(const SReqObj* object) {
 }
 
 std::size_t SReqObj_ArrayLength(const SReqObj* object) {
-    const Array* array = valueOf<Array>(object);
+    const Array* array = ValueOf<Array>(object);
     return array ? array->elements.size() : 0;
 }
 
@@ -391,7 +391,7 @@ Owned<SReqObj> SReqObj_CreateReal(double value) {
 }
 
 Owned<SReqObj> SReqObj_CreateString(std::string_view text) {
-    return newString(DSCreateHStr(stringHeap(), text));
+    return NewString(DSCreateHStr(StringHeap(), text));
 }
 
 Owned<SReqObj> SReqObj_CreateData(BytesIn bytes) {
@@ -410,7 +410,7 @@ Owned<SReqObj> SReqObj_CreateDynamicArray(std::size_t room) {
 
 Owned<SReqObj> SReqObj_Copy(const SReqObj* object) {
     if (!object) return nullptr;
-    return std::visit([](const auto& value) { return copyOf(value); }, object->value);
+    return std::visit([](const auto& value) { return CopyOf(value); }, object->value);
 }
 
 void SReqObj_Destroy(Owned<SReqObj>& object) {
@@ -443,13 +443,13 @@ bool SReqObj_GetReal(const SReqObj* object, double& value) {
 }
 
 bool SReqObj_GetString(const SReqObj* object, TextOut text) {
-    const String* string = valueOf<String>(object);
+    const String* string = ValueOf<String>(object);
     text.set(string ? DSView(string->text) : "");
     return string;
 }
 
 std::span<const std::byte> SReqObj_GetData(const SReqObj* object) {
-    const Data* data = valueOf<Data>(object);
+    const Data* data = ValueOf<Data>(object);
     return data ? std::span<const std::byte>(*data) : std::span<const std::byte>();
 }
 
@@ -474,49 +474,49 @@ void SReqObj_SetReal(SReqObj* object, double value) {
 }
 
 void SReqObj_SetString(SReqObj* object, std::string_view text) {
-    if (String* string = valueOf<String>(object)) DSAssignStr(text, string->text);
+    if (String* string = ValueOf<String>(object)) DSAssignStr(text, string->text);
 }
 
 // ---- Elements -------------------------------------------------------------------------------------
 
 bool SReqObj_GetElement(const SReqObj* array, std::size_t index, SReqObj*& element) {
-    element = elementAt(array, index);
+    element = ElementAt(array, index);
     return index < SReqObj_ArrayLength(array);
 }
 
 SReqObjType SReqObj_ElementType(const SReqObj* array, std::size_t index) {
-    return SReqObj_Type(elementAt(array, index));
+    return SReqObj_Type(ElementAt(array, index));
 }
 
 bool SReqObj_GetBoolElement(const SReqObj* array, std::size_t index, bool& value) {
-    return Get(elementAt(array, index), value);
+    return Get(ElementAt(array, index), value);
 }
 
 bool SReqObj_GetIntElement(const SReqObj* array, std::size_t index, std::int32_t& value) {
-    return Get(elementAt(array, index), value);
+    return Get(ElementAt(array, index), value);
 }
 
 bool SReqObj_GetCardElement(const SReqObj* array, std::size_t index, std::uint32_t& value) {
-    return SReqObj_GetCard(elementAt(array, index), value);
+    return SReqObj_GetCard(ElementAt(array, index), value);
 }
 
 bool SReqObj_GetBitsetElement(const SReqObj* array, std::size_t index, std::uint32_t& set) {
     std::int32_t value = 0;
-    const bool done = Get(elementAt(array, index), value);
+    const bool done = Get(ElementAt(array, index), value);
     set = static_cast<std::uint32_t>(value);
     return done;
 }
 
 bool SReqObj_GetInt64Element(const SReqObj* array, std::size_t index, std::int64_t& value) {
-    return Get(elementAt(array, index), value);
+    return Get(ElementAt(array, index), value);
 }
 
 bool SReqObj_GetRealElement(const SReqObj* array, std::size_t index, double& value) {
-    return Get(elementAt(array, index), value);
+    return Get(ElementAt(array, index), value);
 }
 
 bool SReqObj_GetStringElement(const SReqObj* array, std::size_t index, TextOut text) {
-    return SReqObj_GetString(elementAt(array, index), text);
+    return SReqObj_GetString(ElementAt(array, index), text);
 }
 
 bool SReqObj_GetStringElementEscaped(const SReqObj* array, std::size_t index, TextOut text) {
@@ -527,50 +527,50 @@ bool SReqObj_GetStringElementEscaped(const SReqObj* array, std::size_t index, Te
 }
 
 bool SReqObj_GetDynStringElement(const SReqObj* array, std::size_t index, DynStr*& string) {
-    const String* held = valueOf<String>(elementAt(array, index));
+    const String* held = ValueOf<String>(ElementAt(array, index));
     string = held ? held->text.get() : nullptr;
     return string;
 }
 
 bool SReqObj_GetArrayElement(const SReqObj* array, std::size_t index, SReqObj*& element) {
-    return getElementOf<Array>(array, index, element);
+    return GetElementOf<Array>(array, index, element);
 }
 
 bool SReqObj_GetDataElement(const SReqObj* array, std::size_t index, SReqObj*& element) {
-    return getElementOf<Data>(array, index, element);
+    return GetElementOf<Data>(array, index, element);
 }
 
 void SReqObj_SetElement(SReqObj* array, std::size_t index, Owned<SReqObj> object) {
-    if (Owned<SReqObj>* slot = slotAt(array, index)) *slot = std::move(object);
+    if (Owned<SReqObj>* slot = SlotAt(array, index)) *slot = std::move(object);
 }
 
 void SReqObj_SetBoolElement(SReqObj* array, std::size_t index, bool value) {
-    setElement(array, index, value);
+    SetElement(array, index, value);
 }
 
 void SReqObj_SetIntElement(SReqObj* array, std::size_t index, std::int32_t value) {
-    setElement(array, index, value);
+    SetElement(array, index, value);
 }
 
 void SReqObj_SetCardElement(SReqObj* array, std::size_t index, std::uint32_t value) {
-    setElement(array, index, static_cast<std::int32_t>(value));
+    SetElement(array, index, static_cast<std::int32_t>(value));
 }
 
 void SReqObj_SetBitsetElement(SReqObj* array, std::size_t index, std::uint32_t set) {
-    setElement(array, index, static_cast<std::int32_t>(set));
+    SetElement(array, index, static_cast<std::int32_t>(set));
 }
 
 void SReqObj_SetInt64Element(SReqObj* array, std::size_t index, std::int64_t value) {
-    setElement(array, index, value);
+    SetElement(array, index, value);
 }
 
 void SReqObj_SetRealElement(SReqObj* array, std::size_t index, double value) {
-    setElement(array, index, value);
+    SetElement(array, index, value);
 }
 
 void SReqObj_SetStringElement(SReqObj* array, std::size_t index, std::string_view text) {
     if (SReqObj_ElementType(array, index) == SReqObjType::String)
-        SReqObj_SetString(elementAt(array, index), text);
+        SReqObj_SetString(ElementAt(array, index), text);
     else
         SReqObj_SetElement(array, index, SReqObj_CreateString(text));
 }
@@ -583,25 +583,25 @@ void SReqObj_SetStringElementEscaped(SReqObj* array, std::size_t index, std::str
 }
 
 void SReqObj_SetDynStringElement(SReqObj* array, std::size_t index, Owned<DynStr> string) {
-    if (String* held = valueOf<String>(elementAt(array, index)))
+    if (String* held = ValueOf<String>(ElementAt(array, index)))
         held->text = std::move(string);
     else
-        SReqObj_SetElement(array, index, newString(std::move(string)));
+        SReqObj_SetElement(array, index, NewString(std::move(string)));
 }
 
 void SReqObj_SetStringElementEncoding(SReqObj* array, std::size_t index, SReqObjEncoding encoding) {
-    if (String* string = valueOf<String>(elementAt(array, index))) string->encoding = encoding;
+    if (String* string = ValueOf<String>(ElementAt(array, index))) string->encoding = encoding;
 }
 
 // ---- Whole arrays ---------------------------------------------------------------------------------
 
 void SReqObj_AddElement(SReqObj* array, Owned<SReqObj> object) {
-    Array* held = valueOf<Array>(array);
+    Array* held = ValueOf<Array>(array);
     if (held && held->growable) held->elements.push_back(std::move(object));
 }
 
 void SReqObj_InsertElement(SReqObj* array, std::size_t index, Owned<SReqObj> object) {
-    Array* held = valueOf<Array>(array);
+    Array* held = ValueOf<Array>(array);
     if (!held) return;
     index = std::min(index, held->elements.size());
     held->elements.insert(held->elements.begin() + static_cast<std::ptrdiff_t>(index), std::move(object));
@@ -615,7 +615,7 @@ void SReqObj_DeleteElements(Owned<SReqObj>& array, std::size_t first, std::size_
         array = nullptr;
         return;
     }
-    std::vector<Owned<SReqObj>>& elements = valueOf<Array>(array.get())->elements;
+    std::vector<Owned<SReqObj>>& elements = ValueOf<Array>(array.get())->elements;
     const auto start = elements.begin() + static_cast<std::ptrdiff_t>(first);
     elements.erase(start, start + static_cast<std::ptrdiff_t>(count));
 }
@@ -624,11 +624,11 @@ void SReqObj_CopyElements(const SReqObj* source, SReqObj* target, std::size_t st
     const std::size_t length = SReqObj_ArrayLength(target);
     const std::size_t count = std::min(SReqObj_ArrayLength(source), length - std::min(start, length));
     for (std::size_t i = 0; i < count; ++i)
-        SReqObj_SetElement(target, start + i, SReqObj_Copy(elementAt(source, i)));
+        SReqObj_SetElement(target, start + i, SReqObj_Copy(ElementAt(source, i)));
 }
 
 void SReqObj_ConvertToArray(SReqObj* object) {
-    if (!object || valueOf<Array>(object)) return;
+    if (!object || ValueOf<Array>(object)) return;
     Array array;
     array.elements.push_back(SReqObj_Copy(object));
     object->value = std::move(array);
@@ -696,11 +696,11 @@ void SReqObj_UnescapeString(std::string_view text, TextOut plain) {
 }
 
 bool SReqObj_RecodeString(SReqObjEncoding from, SReqObjEncoding to, std::string_view text, TextOut result) {
-    return SCharEncod_RecodeString(findConverter(from, to, text), text, result);
+    return SCharEncod_RecodeString(FindConverter(from, to, text), text, result);
 }
 
 bool SReqObj_RecodeDynString(SReqObjEncoding from, SReqObjEncoding to, const DynStr& string, DynStr& result) {
-    return SCharEncod_RecodeDynString(findConverter(from, to, DSView(&string)), &string, &result);
+    return SCharEncod_RecodeDynString(FindConverter(from, to, DSView(&string)), &string, &result);
 }
 
 void SReqObj_GetHeapSize(std::size_t& size, std::size_t& strings) {

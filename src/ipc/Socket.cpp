@@ -105,17 +105,17 @@ constexpr std::chrono::milliseconds patience = 5s; // of a closing connection wh
 constinit Lasting<std::vector<SocketService*>> services;
 constinit Lasting<std::vector<SocketConnection*>> connections;
 
-bool isOpen(const SocketConnection* connection) {
+bool IsOpen(const SocketConnection* connection) {
     return connection && connection->descriptor >= 0;
 }
 
-void closeDescriptor(int& descriptor) {
+void CloseDescriptor(int& descriptor) {
     if (descriptor >= 0) close(std::exchange(descriptor, -1));
 }
 
 void End(SocketConnection& connection) {
     connection.status = SocketStatus::Ended;
-    closeDescriptor(connection.descriptor);
+    CloseDescriptor(connection.descriptor);
 }
 
 // Waits for an event, at most a slice. Descriptor -1 only lets the time pass.
@@ -125,11 +125,11 @@ void Wait(int descriptor, short events, std::chrono::milliseconds limit = slice)
     Processe_ServeSignals();
 }
 
-bool setOption(const SocketConnection* connection, int level, int option, const void* value, socklen_t size) {
-    return isOpen(connection) && setsockopt(connection->descriptor, level, option, value, size) == 0;
+bool SetOption(const SocketConnection* connection, int level, int option, const void* value, socklen_t size) {
+    return IsOpen(connection) && setsockopt(connection->descriptor, level, option, value, size) == 0;
 }
 
-bool isTemporary(int error) {
+bool IsTemporary(int error) {
     return error == EAGAIN || error == EWOULDBLOCK || error == EINTR;
 }
 
@@ -144,20 +144,20 @@ ssize_t Transfer(int descriptor, std::array<iovec, 3> parts, int flags, auto sin
 }
 
 // What a transfer reported, noted in the connection. Answers the bytes transferred.
-std::size_t noteTransfer(SocketConnection& connection, ssize_t result) {
+std::size_t NoteTransfer(SocketConnection& connection, ssize_t result) {
     connection.error = result < 0 ? errno : 0;
-    if (result < 0 && !isTemporary(connection.error)) End(connection);
+    if (result < 0 && !IsTemporary(connection.error)) End(connection);
     return result > 0 ? static_cast<std::size_t>(result) : 0;
 }
 
 // One attempt that never waits: into the buffer, then into the ring, which has to be empty when there is a
 // buffer. Answers the bytes in the buffer.
 std::size_t Receive(SocketConnection& connection, std::span<std::byte> buffer = {}) {
-    if (!isOpen(&connection) || (buffer.empty() && connection.in.space() == 0)) return 0;
+    if (!IsOpen(&connection) || (buffer.empty() && connection.in.space() == 0)) return 0;
     const Parts free = connection.in.free();
     const ssize_t result = Transfer(
         connection.descriptor, {iovec{buffer.data(), buffer.size()}, free[0], free[1]}, 0, recv, recvmsg);
-    const std::size_t count = noteTransfer(connection, result);
+    const std::size_t count = NoteTransfer(connection, result);
     if (result == 0) {
         connection.error = ECONNRESET;
         End(connection);
@@ -170,11 +170,11 @@ std::size_t Receive(SocketConnection& connection, std::span<std::byte> buffer = 
 // One attempt that never waits: what the ring holds, then the bytes. Answers how many of these have gone.
 std::size_t Send(SocketConnection& connection, std::span<const std::byte> bytes = {}) {
     const std::size_t buffered = connection.out.fill();
-    if (!isOpen(&connection) || buffered + bytes.size() == 0) return 0;
+    if (!IsOpen(&connection) || buffered + bytes.size() == 0) return 0;
     const Parts filled = connection.out.filled();
     const iovec rest{const_cast<std::byte*>(bytes.data()), bytes.size()};
     const std::size_t count =
-        noteTransfer(connection, Transfer(connection.descriptor, {filled[0], filled[1], rest}, MSG_NOSIGNAL,
+        NoteTransfer(connection, Transfer(connection.descriptor, {filled[0], filled[1], rest}, MSG_NOSIGNAL,
                                           send, sendmsg));
     connection.pending -= std::min(count, connection.pending);
     connection.out.drop(std::min(count, buffered));
@@ -183,7 +183,7 @@ std::size_t Send(SocketConnection& connection, std::span<const std::byte> bytes 
 
 void Flush(SocketConnection& connection, std::chrono::nanoseconds limit) {
     std::optional<std::chrono::steady_clock::time_point> stuckSince;
-    while (connection.out.fill() > 0 && isOpen(&connection)) {
+    while (connection.out.fill() > 0 && IsOpen(&connection)) {
         const std::size_t before = connection.out.fill();
         Send(connection);
         if (connection.out.fill() < before) {
@@ -201,7 +201,7 @@ void Flush(SocketConnection& connection, std::chrono::nanoseconds limit) {
 bool Read(SocketConnection& connection, std::span<std::byte> buffer) {
     while (true) {
         const std::size_t count = std::min(connection.in.fill(), buffer.size());
-        if (count < buffer.size() && !isOpen(&connection)) {
+        if (count < buffer.size() && !IsOpen(&connection)) {
             connection.in.drop(connection.in.fill());
             return false;
         }
@@ -211,12 +211,12 @@ bool Read(SocketConnection& connection, std::span<std::byte> buffer) {
         if (buffer.empty()) return true;
         buffer = buffer.subspan(Receive(connection, buffer));
         if (buffer.empty()) return true;
-        if (connection.in.fill() == 0 && isTemporary(connection.error)) Wait(connection.descriptor, POLLIN);
+        if (connection.in.fill() == 0 && IsTemporary(connection.error)) Wait(connection.descriptor, POLLIN);
     }
 }
 
 // A block that a peer has announced: memory grows as the bytes arrive.
-bool readBlock(SocketConnection& connection, std::size_t size, std::string& block) {
+bool ReadBlock(SocketConnection& connection, std::size_t size, std::string& block) {
     block.clear();
     while (block.size() < size) {
         const std::size_t portion = std::min(size - block.size(), portionSize);
@@ -226,26 +226,26 @@ bool readBlock(SocketConnection& connection, std::size_t size, std::string& bloc
     return true;
 }
 
-template <class T> T readNumber(SocketConnection& connection, bool& done) {
+template <class T> T ReadNumber(SocketConnection& connection, bool& done) {
     std::array<std::byte, sizeof(T)> bytes{};
     Socket_ReadData(connection, bytes, done);
     return done ? LoadNumber<T>(bytes.data(), ByteOrder::BigEndian) : T{0};
 }
 
-template <class T> void writeNumber(SocketConnection& connection, T value) {
+template <class T> void WriteNumber(SocketConnection& connection, T value) {
     std::array<std::byte, sizeof(T)> bytes;
     StoreNumber(bytes.data(), value, ByteOrder::BigEndian);
     Socket_WriteData(connection, bytes);
 }
 
-int openSocket() {
+int OpenSocket() {
     int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (descriptor >= FD_SETSIZE) closeDescriptor(descriptor); // callers wait with select()
+    if (descriptor >= FD_SETSIZE) CloseDescriptor(descriptor); // callers wait with select()
     return descriptor;
 }
 
 // Null, with the descriptor closed, when the connection can't be kept.
-Owned<SocketConnection> makeConnection(int descriptor, const sockaddr_in& peer, std::size_t ringSize) {
+Owned<SocketConnection> MakeConnection(int descriptor, const sockaddr_in& peer, std::size_t ringSize) {
     const int on = 1;
     if (connections->size() >= maxConnections || descriptor >= FD_SETSIZE ||
         setsockopt(descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0) {
@@ -270,7 +270,7 @@ bool Resolve(std::string_view host, std::uint16_t port, sockaddr_in& address) {
 }
 
 // As long as the system tries.
-bool connectTo(int descriptor, const sockaddr_in& address) {
+bool ConnectTo(int descriptor, const sockaddr_in& address) {
     if (connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return true;
     if (errno != EINPROGRESS && errno != EINTR) return false;
     pollfd entry{descriptor, POLLOUT, 0};
@@ -287,13 +287,13 @@ bool connectTo(int descriptor, const sockaddr_in& address) {
 void Free(SocketService* service) noexcept {
     for (SocketConnection* connection : *connections)
         if (connection->service == service) connection->service = nullptr;
-    closeDescriptor(service->descriptor);
+    CloseDescriptor(service->descriptor);
     std::erase(*services, service);
     FreeRecord(service);
 }
 
 Owned<SocketService> Socket_SetupService(std::uint16_t port, std::size_t ringSize) {
-    int descriptor = services->size() < maxServices ? openSocket() : -1;
+    int descriptor = services->size() < maxServices ? OpenSocket() : -1;
     if (descriptor < 0) return nullptr;
     const int on = 1;
     sockaddr_in address{};
@@ -329,7 +329,7 @@ bool Socket_WaitForRequests(SocketService& service, std::int32_t milliseconds) {
         std::vector<pollfd> entries{{service.descriptor, POLLIN, 0}};
         std::vector<SocketConnection*> members{nullptr};
         for (SocketConnection* connection : *connections) {
-            if (connection->service != &service || !isOpen(connection)) continue;
+            if (connection->service != &service || !IsOpen(connection)) continue;
             entries.push_back({connection->descriptor, POLLIN, 0});
             members.push_back(connection);
         }
@@ -389,7 +389,7 @@ Owned<SocketConnection> Socket_AcceptConn(SocketService& service) {
     const int descriptor =
         accept4(service.descriptor, reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (descriptor >= 0) {
-        auto connection = makeConnection(descriptor, peer, service.ringSize);
+        auto connection = MakeConnection(descriptor, peer, service.ringSize);
         Socket_AddConnectionToService(connection, &service);
         return connection;
     }
@@ -397,7 +397,7 @@ Owned<SocketConnection> Socket_AcceptConn(SocketService& service) {
     if (errno == EBADF || errno == EINVAL || errno == ENOTSOCK || errno == EOPNOTSUPP) {
         service.error = errno;
         service.status = SocketStatus::Ended;
-        closeDescriptor(service.descriptor);
+        CloseDescriptor(service.descriptor);
     }
     return nullptr;
 }
@@ -405,9 +405,9 @@ Owned<SocketConnection> Socket_AcceptConn(SocketService& service) {
 Owned<SocketConnection> Socket_Connect(std::string_view host, std::uint16_t port, std::size_t ringSize) {
     sockaddr_in address{};
     if (connections->size() >= maxConnections || !Resolve(host, port, address)) return nullptr;
-    int descriptor = openSocket();
+    int descriptor = OpenSocket();
     if (descriptor < 0) return nullptr;
-    if (connectTo(descriptor, address)) return makeConnection(descriptor, address, ringSize);
+    if (ConnectTo(descriptor, address)) return MakeConnection(descriptor, address, ringSize);
     close(descriptor);
     return nullptr;
 }
@@ -444,30 +444,30 @@ void Socket_GetConnectedHost(const SocketConnection* connection, TextOut host) {
 
 bool Socket_SetNoDelay(SocketConnection* connection, bool on) {
     const int value = on;
-    return setOption(connection, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
+    return SetOption(connection, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
 }
 
 bool Socket_SetCloseOnExec(SocketConnection* connection, bool on) {
-    const int flags = isOpen(connection) ? fcntl(connection->descriptor, F_GETFD) : -1;
+    const int flags = IsOpen(connection) ? fcntl(connection->descriptor, F_GETFD) : -1;
     return flags >= 0 &&
            fcntl(connection->descriptor, F_SETFD, on ? flags | FD_CLOEXEC : flags & ~FD_CLOEXEC) == 0;
 }
 
 bool Socket_SetLinger(SocketConnection* connection, bool on, std::uint32_t seconds) {
     const linger value{on, static_cast<int>(seconds)};
-    return setOption(connection, SOL_SOCKET, SO_LINGER, &value, sizeof value);
+    return SetOption(connection, SOL_SOCKET, SO_LINGER, &value, sizeof value);
 }
 
 bool Socket_EndWhenSilent(SocketConnection* connection, std::uint32_t seconds) {
     // The peer is asked when nothing has come for half of the time, and what it is sent has to be taken.
     const std::uint32_t idle = std::max(seconds / 2, 1U), interval = 1, limit = seconds * 1000;
-    return setOption(connection, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle) &&
-           setOption(connection, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval) &&
-           setOption(connection, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, sizeof limit);
+    return SetOption(connection, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle) &&
+           SetOption(connection, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval) &&
+           SetOption(connection, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, sizeof limit);
 }
 
 void Socket_AddConnectionToService(SocketConnection* connection, SocketService* service) {
-    if (service && isOpen(connection)) connection->service = service;
+    if (service && IsOpen(connection)) connection->service = service;
 }
 
 // Buffers.
@@ -498,7 +498,7 @@ std::size_t Socket_Capacity(const SocketConnection& connection) {
 
 std::size_t Socket_SendBufferFill(const SocketConnection* connection) {
     int unsent = 0;
-    if (!isOpen(connection) || ioctl(connection->descriptor, SIOCOUTQ, &unsent) != 0) return 0;
+    if (!IsOpen(connection) || ioctl(connection->descriptor, SIOCOUTQ, &unsent) != 0) return 0;
     return static_cast<std::size_t>(unsent);
 }
 
@@ -507,7 +507,7 @@ void Socket_GetOutBufferSize(const SocketConnection* connection, std::size_t& ri
     ringSize = connection ? connection->out.size() : 0;
     int reported = 0;
     socklen_t size = sizeof reported;
-    if (!isOpen(connection) ||
+    if (!IsOpen(connection) ||
         getsockopt(connection->descriptor, SOL_SOCKET, SO_SNDBUF, &reported, &size) != 0)
         reported = 0;
     socketSize = static_cast<std::size_t>(reported) / 2; // the system counts its own administration too
@@ -515,10 +515,10 @@ void Socket_GetOutBufferSize(const SocketConnection* connection, std::size_t& ri
 
 bool Socket_SetOutBufferSize(SocketConnection& connection, std::size_t ringSize, std::size_t socketSize) {
     bool done = true;
-    if (socketSize > 0 && isOpen(&connection)) {
+    if (socketSize > 0 && IsOpen(&connection)) {
         const int wanted =
             static_cast<int>(std::min<std::size_t>(socketSize, std::numeric_limits<int>::max()));
-        setOption(&connection, SOL_SOCKET, SO_SNDBUF, &wanted, sizeof wanted);
+        SetOption(&connection, SOL_SOCKET, SO_SNDBUF, &wanted, sizeof wanted);
         std::size_t oldRing = 0, actual = 0;
         Socket_GetOutBufferSize(&connection, oldRing, actual);
         done = actual == socketSize;
@@ -561,31 +561,31 @@ void Socket_ReadData(SocketConnection& connection, BytesOut buffer, bool& done) 
 }
 
 std::uint8_t Socket_ReadBoolean(SocketConnection& connection, bool& done) {
-    return readNumber<std::uint8_t>(connection, done);
+    return ReadNumber<std::uint8_t>(connection, done);
 }
 
 char Socket_ReadChar(SocketConnection& connection, bool& done) {
-    return static_cast<char>(readNumber<std::uint8_t>(connection, done));
+    return static_cast<char>(ReadNumber<std::uint8_t>(connection, done));
 }
 
 std::int32_t Socket_ReadShort(SocketConnection& connection, bool& done) {
-    return readNumber<std::int16_t>(connection, done);
+    return ReadNumber<std::int16_t>(connection, done);
 }
 
 std::int32_t Socket_ReadInteger(SocketConnection& connection, bool& done) {
-    return readNumber<std::int32_t>(connection, done);
+    return ReadNumber<std::int32_t>(connection, done);
 }
 
 std::uint32_t Socket_ReadCardinal(SocketConnection& connection, bool& done) {
-    return readNumber<std::uint32_t>(connection, done);
+    return ReadNumber<std::uint32_t>(connection, done);
 }
 
 std::int64_t Socket_ReadInt64(SocketConnection& connection, bool& done) {
-    return readNumber<std::int64_t>(connection, done);
+    return ReadNumber<std::int64_t>(connection, done);
 }
 
 std::uint64_t Socket_ReadCard64(SocketConnection& connection, bool& done) {
-    return readNumber<std::uint64_t>(connection, done);
+    return ReadNumber<std::uint64_t>(connection, done);
 }
 
 double Socket_ReadReal(SocketConnection& connection, bool& done) {
@@ -599,12 +599,12 @@ void Socket_ReadString(SocketConnection& connection, TextOut text, bool& done) {
     const std::int32_t announced = Socket_ReadInteger(connection, done);
     std::size_t rest = static_cast<std::size_t>(std::max(announced, 0));
     std::string kept;
-    if (done) done = readBlock(connection, std::min(rest, text.capacity()), kept);
+    if (done) done = ReadBlock(connection, std::min(rest, text.capacity()), kept);
     text.set(done ? std::string_view(kept) : "");
 
     std::string dropped;
     for (rest -= std::min(rest, text.capacity()); done && rest > 0; rest -= dropped.size())
-        done = readBlock(connection, std::min(rest, portionSize), dropped);
+        done = ReadBlock(connection, std::min(rest, portionSize), dropped);
 }
 
 bool Socket_ReadTerminatedLine(SocketConnection& connection, char terminator, TextOut line) {
@@ -613,7 +613,7 @@ bool Socket_ReadTerminatedLine(SocketConnection& connection, char terminator, Te
     while (length < available && connection.in.at(length) != terminator) ++length;
     const bool whole = length < available;
     if (!whole && connection.in.space() == 0) End(connection); // its terminator can never arrive
-    if (available == 0 || (!whole && isOpen(&connection))) {
+    if (available == 0 || (!whole && IsOpen(&connection))) {
         line.set("");
         return false;
     }
@@ -647,47 +647,47 @@ bool Socket_ReadObject(SocketConnection& connection, std::string& object) {
     bool done = false;
     const std::int32_t announced = Socket_ReadInteger(connection, done);
     if (announced < 0) End(connection);
-    return done && announced >= 0 && readBlock(connection, static_cast<std::size_t>(announced), object);
+    return done && announced >= 0 && ReadBlock(connection, static_cast<std::size_t>(announced), object);
 }
 
 // Sending.
 
 void Socket_WriteData(SocketConnection& connection, BytesIn bytes) {
     std::span<const std::byte> rest = bytes;
-    while (rest.size() > connection.out.space() && isOpen(&connection)) {
+    while (rest.size() > connection.out.space() && IsOpen(&connection)) {
         const std::size_t before = rest.size() + connection.out.fill();
         rest = rest.subspan(Send(connection, rest));
         if (rest.size() + connection.out.fill() == before) Wait(connection.descriptor, POLLOUT);
     }
-    if (isOpen(&connection)) connection.out.put(rest);
+    if (IsOpen(&connection)) connection.out.put(rest);
 }
 
 void Socket_WriteBoolean(SocketConnection& connection, std::uint8_t value) {
-    writeNumber(connection, value);
+    WriteNumber(connection, value);
 }
 
 void Socket_WriteChar(SocketConnection& connection, char value) {
-    writeNumber(connection, static_cast<std::uint8_t>(value));
+    WriteNumber(connection, static_cast<std::uint8_t>(value));
 }
 
 void Socket_WriteShort(SocketConnection& connection, std::int32_t value) {
-    writeNumber(connection, static_cast<std::int16_t>(value));
+    WriteNumber(connection, static_cast<std::int16_t>(value));
 }
 
 void Socket_WriteInteger(SocketConnection& connection, std::int32_t value) {
-    writeNumber(connection, value);
+    WriteNumber(connection, value);
 }
 
 void Socket_WriteCardinal(SocketConnection& connection, std::uint32_t value) {
-    writeNumber(connection, value);
+    WriteNumber(connection, value);
 }
 
 void Socket_WriteInt64(SocketConnection& connection, std::int64_t value) {
-    writeNumber(connection, value);
+    WriteNumber(connection, value);
 }
 
 void Socket_WriteCard64(SocketConnection& connection, std::uint64_t value) {
-    writeNumber(connection, value);
+    WriteNumber(connection, value);
 }
 
 void Socket_WriteReal(SocketConnection& connection, double value) {

@@ -31,11 +31,11 @@ struct State {
 
 constinit Lasting<State> state;
 
-std::string configPath() {
+std::string ConfigPath() {
     return DirAcces_IncludeSpecialPath(SpecialPath::Customer, "reziz.cfg");
 }
 
-bool isDirectory(std::string_view path) {
+bool IsDirectory(std::string_view path) {
     const ErrorLevel level;
     DirEntry entry;
     DirAcces_FileStatN(path, entry);
@@ -50,7 +50,7 @@ bool Parse(FileIO opened, FLConfigFile& file, std::string& error) {
     return SDataIO_error != SDataIOError::NestedParse;
 }
 
-void adaptToVersion(FLConfigFile& file) {
+void AdaptToVersion(FLConfigFile& file) {
     FLConfigSettings& settings = file.settings;
     if (settings.importMode != FLImportMode::Taverlind) return;
     if (file.version <= 61) settings.forceRemoveAfterExport = true;
@@ -58,17 +58,17 @@ void adaptToVersion(FLConfigFile& file) {
 }
 
 // They follow the installation to its new place.
-bool moveArchives(FLConfigSettings& settings) {
+bool MoveArchives(FLConfigSettings& settings) {
     std::string directory;
     if (settings.archiveDir != movedArchives || !FLConfig_GetDistLocation(directory) ||
-        !isDirectory(directory))
+        !IsDirectory(directory))
         return false;
     settings.archiveDir.set(DirAcces_IncludePath(directory, "archives"));
     return true;
 }
 
 void Load() {
-    const std::string path = configPath();
+    const std::string path = ConfigPath();
     const std::int64_t time = DirAcces_LastModified(path);
     if (time >= 0 && time == state->time) return;
 
@@ -82,8 +82,8 @@ void Load() {
         Messages_GetMsg("FileIO", FileIO_ioError, error);
         OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
     }
-    adaptToVersion(file);
-    const bool outdated = moveArchives(file.settings) || file.version < FLConfig_version;
+    AdaptToVersion(file);
+    const bool outdated = MoveArchives(file.settings) || file.version < FLConfig_version;
     *state = {file, time, error};
     if (outdated && Argument_GetBinaryName() != server) FLConfig_SaveSettings(file.settings);
 }
@@ -103,7 +103,7 @@ void FLConfig_InitSettings(FLConfigSettings& settings) {
 
     std::string directory;
     if (!FLConfig_GetDistLocation(directory)) directory = "/opt/quelor";
-    settings.archiveDir.set(isDirectory(directory) ? DirAcces_IncludePath(directory, "archives")
+    settings.archiveDir.set(IsDirectory(directory) ? DirAcces_IncludePath(directory, "archives")
                                                    : "/archives");
 }
 
@@ -117,7 +117,7 @@ bool FLConfig_GetLoadError(TextOut text) {
     if (state->error.empty()) return false;
     std::string message;
     Messages_GetMsg("FLConfig", 1, message);
-    text.set(SPrintf_Format(message, configPath(), state->error));
+    text.set(SPrintf_Format(message, ConfigPath(), state->error));
     return true;
 }
 
@@ -126,7 +126,7 @@ bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
     FLConfigFile file = state->file;
     file.version = FLConfig_version;
     file.settings = settings;
-    const std::string path = configPath();
+    const std::string path = ConfigPath();
     const ErrorLevel level;
     if (!SDataIO_Save(path, [&] { FLConfig_WriteSettings(file); })) return false;
     state->time = notParsed; // the new file may be of the same second as the old one

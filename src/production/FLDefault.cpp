@@ -33,7 +33,7 @@ struct Names {
 
 constinit Lasting<Names> names;
 
-template <class Values> void readElement(Element<Values>& standard, void (*readValues)(Values&)) {
+template <class Values> void ReadElement(Element<Values>& standard, void (*readValues)(Values&)) {
     Element<Values> element;
     SDataIO_ReadSub([&](SIdPoolId field) {
         if (field == names->name) {
@@ -50,7 +50,7 @@ template <class Values> void readElement(Element<Values>& standard, void (*readV
         standard = element;
 }
 
-void readLaserGradation(Text<1023>& file) {
+void ReadLaserGradation(Text<1023>& file) {
     SDataIO_ReadSub([&](SIdPoolId field) {
         if (field == names->file) {
             SDataIO_ReadStr(file);
@@ -61,7 +61,7 @@ void readLaserGradation(Text<1023>& file) {
 }
 
 // FALSE when the file can't be read. It is tried again with the next question.
-bool followFile() {
+bool FollowFile() {
     const std::string path = DirAcces_IncludeSpecialPath(SpecialPath::Customer, "reziz.conf");
     Store loaded;
     loaded.time = DirAcces_LastModified(path);
@@ -69,9 +69,9 @@ bool followFile() {
     FLEngrPrm_InitIds();
     const auto readField = [&](SIdPoolId field) {
         if (field == names->gravureParameters) {
-            readElement(loaded.engraveParams, FLEngrPrm_Parse);
+            ReadElement(loaded.engraveParams, FLEngrPrm_Parse);
         } else if (field == names->laserPowerGradation) {
-            readElement(loaded.laserGradation, readLaserGradation);
+            ReadElement(loaded.laserGradation, ReadLaserGradation);
         } else {
             SDataIO_UnknownAttribute(field);
         }
@@ -85,10 +85,10 @@ bool followFile() {
 
 void FLDefault_LoadEngraveParams(FLEngraveParams& params) {
     FLEngrPrm_Init(params);
-    if (followFile() && store->engraveParams.isStandard) params = store->engraveParams.values;
+    if (FollowFile() && store->engraveParams.isStandard) params = store->engraveParams.values;
 }
 
 void FLDefault_LoadLaserGradation(TextOut file) {
     file.set("");
-    if (followFile()) file.set(store->laserGradation.values);
+    if (FollowFile()) file.set(store->laserGradation.values);
 }

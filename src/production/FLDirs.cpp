@@ -16,15 +16,15 @@ constexpr std::size_t longestDosName = 8; // in front of the suffix
 
 constinit Lasting<std::map<std::string, Owned<RenameScheme>, std::less<>>> schemes;
 
-std::string withoutSuffix(std::string_view path) {
+std::string WithoutSuffix(std::string_view path) {
     std::string stem(UpToNul(path));
     SFilMisc_StripAnySuffix(stem);
     return stem;
 }
 
-std::string lastComponent(std::string_view path) {
+std::string LastComponent(std::string_view path) {
     std::string directory, name;
-    DirAcces_ExcludePath(withoutSuffix(path), directory, name);
+    DirAcces_ExcludePath(WithoutSuffix(path), directory, name);
     return name;
 }
 
@@ -36,7 +36,7 @@ std::string Renamed(const std::string& path, std::string_view schemeName) {
     return scheme && SRename_Rename(scheme, name, result) ? DirAcces_IncludePath(directory, result) : path;
 }
 
-std::string dosName(const std::string& stem, std::int32_t number) {
+std::string DosName(const std::string& stem, std::int32_t number) {
     std::string directory, name, cylinder;
     DirAcces_ExcludePath(stem, directory, name);
     std::string numbers = std::to_string(number);
@@ -50,17 +50,17 @@ std::string dosName(const std::string& stem, std::int32_t number) {
 
 std::string FLDirs_GravDataFileName(std::string_view layout, std::string_view suffix, std::int32_t number,
                                     bool forDos, std::string_view scheme) {
-    const std::string stem = withoutSuffix(layout);
+    const std::string stem = WithoutSuffix(layout);
     std::string name = stem + "_" + std::to_string(number);
     if (!scheme.empty()) name = Renamed(name, scheme);
-    if (forDos && name.size() > longestDosName) name = dosName(stem, number);
+    if (forDos && name.size() > longestDosName) name = DosName(stem, number);
     SFilMisc_RequireExtension(name, suffix);
     return name;
 }
 
 bool FLDirs_SplitGravDataFileName(std::string_view path, std::string& cylinder, std::int32_t& cylinderNumber,
                                   std::int32_t& number) {
-    const std::string name = lastComponent(path);
+    const std::string name = LastComponent(path);
     cylinder.clear();
     cylinderNumber = number = 0;
     const std::size_t line = name.rfind('_');
@@ -72,7 +72,7 @@ bool FLDirs_SplitGravDataFileName(std::string_view path, std::string& cylinder, 
 
 std::string FLDirs_GravDataFileCounter(std::string_view layout) {
     std::string directory, name;
-    DirAcces_ExcludePath(withoutSuffix(layout), directory, name);
+    DirAcces_ExcludePath(WithoutSuffix(layout), directory, name);
     return DirAcces_IncludePath(directory, "." + name + ".fileCount");
 }
 
@@ -86,7 +86,7 @@ RenameScheme* FLDirs_GetNameScheme(std::string_view name) {
 }
 
 bool FLDirs_SplitCylinderLayoutName(std::string_view path, std::string& name, std::int32_t& number) {
-    const std::string layout = lastComponent(path);
+    const std::string layout = LastComponent(path);
     const std::size_t mark = layout.rfind("_Z");
     name.clear();
     number = -1;

@@ -36,13 +36,13 @@ std::string Upper(std::string_view text) {
     return result;
 }
 
-template <std::size_t N, class Enum> std::string_view nameOf(const std::string_view (&names)[N], Enum value) {
+template <std::size_t N, class Enum> std::string_view NameOf(const std::string_view (&names)[N], Enum value) {
     const auto index = static_cast<std::size_t>(value);
     return names[index < N ? index : 0];
 }
 
 // A long list is freed without recursion.
-template <class Record> void freeList(Record* list) noexcept {
+template <class Record> void FreeList(Record* list) noexcept {
     while (list) {
         Record* next = list->next.release();
         FreeRecord(list);
@@ -72,7 +72,7 @@ private:
     FLItemlist* end_ = &list_;
 };
 
-FLItemlist engineItem(std::string_view file) {
+FLItemlist EngineItem(std::string_view file) {
     const std::string_view name = file.substr(0, file.size() - engineSuffix.size());
     FLItemlist item = FLTypes_CreateItem(name, name);
     item->enabled = false;
@@ -176,7 +176,7 @@ FLImportMode FLTypes_StringToImportMode(std::string_view text) {
 }
 
 void FLTypes_ImportModeToString(FLImportMode mode, TextOut text) {
-    text.set(nameOf({"", "Taverlind", "Taverlind-2"}, mode));
+    text.set(NameOf({"", "Taverlind", "Taverlind-2"}, mode));
 }
 
 bool FLTypes_StringToImportSource(std::string_view text, FLImportSource& source) {
@@ -186,7 +186,7 @@ bool FLTypes_StringToImportSource(std::string_view text, FLImportSource& source)
 }
 
 void FLTypes_ImportSourceToString(FLImportSource source, TextOut text) {
-    text.set(nameOf({"", "IFS", "SAP"}, source));
+    text.set(NameOf({"", "IFS", "SAP"}, source));
 }
 
 FLProofExportMode FLTypes_StringToProofExportMode(std::string_view text) {
@@ -194,7 +194,7 @@ FLProofExportMode FLTypes_StringToProofExportMode(std::string_view text) {
 }
 
 void FLTypes_ProofExportModeToString(FLProofExportMode mode, TextOut text) {
-    text.set(nameOf({"", "GMG"}, mode));
+    text.set(NameOf({"", "GMG"}, mode));
 }
 
 FLMISExportMode FLTypes_StringToMISExportMode(std::string_view text) {
@@ -202,11 +202,11 @@ FLMISExportMode FLTypes_StringToMISExportMode(std::string_view text) {
 }
 
 void FLTypes_MISExportModeToString(FLMISExportMode mode, TextOut text) {
-    text.set(nameOf({"", "GodX"}, mode));
+    text.set(NameOf({"", "GodX"}, mode));
 }
 
 void Free(FLNameEntry* list) noexcept {
-    freeList(list);
+    FreeList(list);
 }
 
 FLNamelist FLTypes_NNew() {
@@ -231,7 +231,7 @@ void FLTypes_DestroyNamelistAndAddInfo(FLNamelist& list, void (*disposer)(void*&
 }
 
 void Free(FLItem* list) noexcept {
-    freeList(list);
+    FreeList(list);
 }
 
 FLItemlist FLTypes_CreateItem(std::string_view name, std::string_view info) {
@@ -298,7 +298,7 @@ FLItemlist FLTypes_CreateEnginelist() {
     if (!directory) return list;
     for (SmallDirEntry entry; DirAcces_GetSmallDirEntry(directory, entry);) {
         if (entry.kind != FileKind::Regular || !SFilMisc_HasRightSuffix(entry.name, engineSuffix)) continue;
-        FLItemlist item = engineItem(entry.name);
+        FLItemlist item = EngineItem(entry.name);
         item->next = std::move(list);
         list = std::move(item);
     }
@@ -307,13 +307,13 @@ FLItemlist FLTypes_CreateEnginelist() {
         const std::string source = DirAcces_IncludePath(
             DirAcces_IncludeSpecialPath(SpecialPath::Installation, "env"), defaultEngine);
         if (DirAcces_CopyFile(source, DirAcces_IncludePath(customer, defaultEngine)))
-            list = engineItem(defaultEngine);
+            list = EngineItem(defaultEngine);
     }
     return list;
 }
 
 void Free(FLFile* list) noexcept {
-    freeList(list);
+    FreeList(list);
 }
 
 FLFilelist FLTypes_CreateFile(std::string_view path, std::string_view text1, std::string_view text2,
@@ -336,7 +336,7 @@ void FLTypes_DestroyFilelist(FLFilelist& list) {
 }
 
 void FLTypes_FileTypeToString(FLFileType type, TextOut text) {
-    text.set(nameOf(fileTypes, type));
+    text.set(NameOf(fileTypes, type));
 }
 
 bool FLTypes_StringToFileType(std::string_view text, FLFileType& type) {

@@ -15,14 +15,14 @@ namespace {
 
 constexpr const char* source = "xdma";
 
-std::string inPath(int channel) {
+std::string InPath(int channel) {
     return "/dev/xdma0_c2h_" + std::to_string(channel);
 }
-std::string outPath(int channel) {
+std::string OutPath(int channel) {
     return "/dev/xdma0_h2c_" + std::to_string(channel);
 }
 
-int openChannel(const std::string& path) {
+int OpenChannel(const std::string& path) {
     return ::open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
 }
 
@@ -60,14 +60,14 @@ bool path_exists(const std::string& path) {
 
 void PciEDevice::open() {
     logging_dbg(source, "Open device ...");
-    if (!path_exists(inPath(index_)))
+    if (!path_exists(InPath(index_)))
         throw std::runtime_error(throw_info("c2h device not found.", __FILE__, __LINE__));
-    if (!path_exists(outPath(index_)))
+    if (!path_exists(OutPath(index_)))
         throw std::runtime_error(throw_info("h2c device not found.", __FILE__, __LINE__));
     close();
-    in_ = openChannel(inPath(index_));
+    in_ = OpenChannel(InPath(index_));
     if (in_ < 0) throw std::runtime_error(throw_info("Failed to open IN device.", __FILE__, __LINE__));
-    out_ = openChannel(outPath(index_));
+    out_ = OpenChannel(OutPath(index_));
     if (out_ < 0) throw std::runtime_error(throw_info("Failed to open OUT device.", __FILE__, __LINE__));
 }
 
@@ -125,7 +125,7 @@ std::vector<std::shared_ptr<PciEDevice>> PciEInterface::search() {
 std::vector<std::shared_ptr<PciEDevice>> PciEInterface::_search() {
     std::vector<std::shared_ptr<PciEDevice>> devices;
     logging_inf(source, "Scan for devices ...");
-    for (int channel = 0; path_exists(inPath(channel)) && path_exists(outPath(channel)); ++channel)
+    for (int channel = 0; path_exists(InPath(channel)) && path_exists(OutPath(channel)); ++channel)
         devices.push_back(std::make_shared<PciEDevice>(channel));
     logging_inf(source, "Devices found: %i", devices.size());
     return devices;

@@ -35,12 +35,12 @@ bool Refill(FileBuf& buffer) {
     return true;
 }
 
-char* findTab(char* from, const char* end) {
+char* FindTab(char* from, const char* end) {
     return static_cast<char*>(std::memchr(from, '\t', static_cast<std::size_t>(end - from)));
 }
 
 // Room for one element.
-void makeRoom(FileBuf& buffer) {
+void MakeRoom(FileBuf& buffer) {
     FileIO_ioError = ioNone;
     if (buffer.index < buffer.filled) return;
     FileIO_Write(buffer.file, buffer.bytes.data(), buffer.index);
@@ -74,7 +74,7 @@ char FileBuf_ReadCh(FileBuf& buffer) {
     if (buffer.index == buffer.filled) {
         if (!Refill(buffer)) return '\n';
         char* const end = buffer.bytes.data() + buffer.filled;
-        for (char* tab = buffer.bytes.data(); (tab = findTab(tab, end)); *tab = ' ') {
+        for (char* tab = buffer.bytes.data(); (tab = FindTab(tab, end)); *tab = ' ') {
         }
     }
     FileIO_ioError = ioNone;
@@ -98,12 +98,12 @@ void FileBuf_StartWrite(FileBuf& buffer, FileIO file, std::size_t elementSize) {
 }
 
 void FileBuf_WriteCh(FileBuf& buffer, char c) {
-    makeRoom(buffer);
+    MakeRoom(buffer);
     buffer.bytes[buffer.index++] = c;
 }
 
 void FileBuf_Write(FileBuf& buffer, const void* element) {
-    makeRoom(buffer);
+    MakeRoom(buffer);
     std::memcpy(buffer.bytes.data() + buffer.index, element, buffer.elementSize);
     buffer.index += buffer.elementSize;
 }

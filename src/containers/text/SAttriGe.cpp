@@ -33,7 +33,7 @@ private:
     const std::byte* bytes_;
 };
 
-std::string_view textAt(const std::byte* value, std::size_t size) {
+std::string_view TextAt(const std::byte* value, std::size_t size) {
     return UpToNul({reinterpret_cast<const char*>(value), size});
 }
 
@@ -65,7 +65,7 @@ public:
         case SAttriKind::String:
         case SAttriKind::LString:
         case SAttriKind::Path:
-            SyntaxGe_WriteStringConst(file_, textAt(value, type.size));
+            SyntaxGe_WriteStringConst(file_, TextAt(value, type.size));
             break;
         case SAttriKind::Enum:
             writeEnum(type, Load<std::uint8_t>(value));
@@ -137,10 +137,10 @@ private:
     const SAttribs& counts_;
 };
 
-bool isDefault(const SAttriType& type, const Value& value, const SAttribute* other) {
+bool IsDefault(const SAttriType& type, const Value& value, const SAttribute* other) {
     if (!other || !other->value()) return false;
     const Value standard(*other, type);
-    if (type.isText()) return textAt(value.bytes(), type.size) == textAt(standard.bytes(), type.size);
+    if (type.isText()) return TextAt(value.bytes(), type.size) == TextAt(standard.bytes(), type.size);
     return std::memcmp(value.bytes(), standard.bytes(), type.size) == 0;
 }
 
@@ -159,7 +159,7 @@ void SAttriGe_GenerateAttrList(FileIO file, std::size_t indent, const SAttriSche
         }
         if (!attribute.value()) continue;
         const Value value(attribute, declaration->type);
-        if (isDefault(declaration->type, value, SAttribs_Find(defaults, attribute.name))) continue;
+        if (IsDefault(declaration->type, value, SAttribs_Find(defaults, attribute.name))) continue;
         if (first) {
             SyntaxGe_WriteString(file, " {");
             SyntaxGe_NextLine(file, indent + 4);

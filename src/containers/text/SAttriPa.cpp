@@ -43,12 +43,12 @@ bool Fail(Error code) {
     return false;
 }
 
-std::size_t roundUp(std::size_t offset, std::size_t alignment) {
+std::size_t RoundUp(std::size_t offset, std::size_t alignment) {
     return (offset + alignment - 1) / alignment * alignment;
 }
 
 // Another language's keyword is still a name here.
-bool atName() {
+bool AtName() {
     return Scanner_currSym == Ident || Scanner_currSym == KeyWord;
 }
 
@@ -60,7 +60,7 @@ bool Expect(ScannerSymbol symbol, Error code) {
 
 // ---- Schemes ---------------------------------------------------------------------------------------
 
-SAttriType simpleType(Kind kind) {
+SAttriType SimpleType(Kind kind) {
     struct Layout {
         std::size_t size, alignment;
     };
@@ -74,20 +74,20 @@ SAttriType simpleType(Kind kind) {
     return type;
 }
 
-bool parseType(SAttriType& type, std::size_t depth);
+bool ParseType(SAttriType& type, std::size_t depth);
 
-bool parseEnum(SAttriType& type) {
+bool ParseEnum(SAttriType& type) {
     type = {Kind::Enum};
     do {
         Scanner_GetSym();
-        if (!atName()) return Fail(Error::EnumName);
+        if (!AtName()) return Fail(Error::EnumName);
         type.names.push_back(Scanner_currIdent);
         Scanner_GetSym();
     } while (Scanner_currSym == Comma);
     return Expect(RightParen, Error::RightParen);
 }
 
-bool parseCount(std::size_t& count) {
+bool ParseCount(std::size_t& count) {
     if (Scanner_currSym != Number || Scanner_currNumber != std::floor(Scanner_currNumber))
         return Fail(Error::Cardinal);
     if (Scanner_currNumber > static_cast<double>(largestType)) return Fail(Error::Range);
@@ -96,16 +96,16 @@ bool parseCount(std::size_t& count) {
     return true;
 }
 
-bool parseRange(SAttriType& type) {
-    if (!parseCount(type.from)) return false;
+bool ParseRange(SAttriType& type) {
+    if (!ParseCount(type.from)) return false;
     type.to = type.from;
     if (Scanner_currSym == Range) {
         Scanner_GetSym();
-        if (!parseCount(type.to)) return false;
+        if (!ParseCount(type.to)) return false;
         if (type.to < type.from) return Fail(Error::Range);
         if (Scanner_currSym == Bar) {
             Scanner_GetSym();
-            if (!atName()) return Fail(Error::Identifier);
+            if (!AtName()) return Fail(Error::Identifier);
             type.countName = Scanner_currIdent;
             Scanner_GetSym();
         }
@@ -114,51 +114,51 @@ bool parseRange(SAttriType& type) {
 }
 
 // In a range every element is followed by its alignment, so the size is a multiple of it.
-bool layOut(SAttriType& list, bool ranged) {
+bool LayOut(SAttriType& list, bool ranged) {
     std::size_t size = 0;
     list.alignment = 1;
     for (const SAttriType& element : list.elements) {
         list.alignment = std::max(list.alignment, element.alignment);
-        size = roundUp(size, element.alignment) + element.size;
+        size = RoundUp(size, element.alignment) + element.size;
     }
-    if (ranged) size = roundUp(size, list.alignment);
+    if (ranged) size = RoundUp(size, list.alignment);
     if (size > 0 && list.to > largestType / size) return Fail(Error::Range);
     list.size = ranged ? list.to * size : size;
     return true;
 }
 
-bool parseList(SAttriType& type, std::size_t depth) {
+bool ParseList(SAttriType& type, std::size_t depth) {
     type = {Kind::List};
     Scanner_GetSym();
     const bool ranged = Scanner_currSym == Number;
     if (ranged) {
-        if (!parseRange(type) || !parseType(type.elements.emplace_back(), depth + 1)) return false;
+        if (!ParseRange(type) || !ParseType(type.elements.emplace_back(), depth + 1)) return false;
     } else {
         for (;;) {
-            if (!parseType(type.elements.emplace_back(), depth + 1)) return false;
+            if (!ParseType(type.elements.emplace_back(), depth + 1)) return false;
             if (Scanner_currSym != Comma) break;
             Scanner_GetSym();
         }
         type.from = type.to = type.elements.size();
     }
-    return Expect(RightBracket, Error::RightBracket) && layOut(type, ranged);
+    return Expect(RightBracket, Error::RightBracket) && LayOut(type, ranged);
 }
 
-bool parseType(SAttriType& type, std::size_t depth) {
-    if (Scanner_currSym == LeftParen) return parseEnum(type);
-    if (Scanner_currSym == LeftBracket && depth < deepestNesting) return parseList(type, depth);
+bool ParseType(SAttriType& type, std::size_t depth) {
+    if (Scanner_currSym == LeftParen) return ParseEnum(type);
+    if (Scanner_currSym == LeftBracket && depth < deepestNesting) return ParseList(type, depth);
     const auto found = std::find(std::begin(words->types), std::end(words->types), Scanner_currIdent);
-    if (!atName() || found == std::end(words->types)) return Fail(Error::Type);
-    type = simpleType(static_cast<Kind>(found - std::begin(words->types)));
+    if (!AtName() || found == std::end(words->types)) return Fail(Error::Type);
+    type = SimpleType(static_cast<Kind>(found - std::begin(words->types)));
     Scanner_GetSym();
     return true;
 }
 
-bool parseDeclaration(SAttriScheme& scheme) {
+bool ParseDeclaration(SAttriScheme& scheme) {
     SAttriDecl declaration{Scanner_currIdent, {}};
     if (SAttriPa_LookupAttrDecl(scheme, declaration.name)) return Fail(Error::Twice);
     Scanner_GetSym();
-    if (!Expect(Colon, Error::Colon) || !parseType(declaration.type, 0)) return false;
+    if (!Expect(Colon, Error::Colon) || !ParseType(declaration.type, 0)) return false;
     scheme.push_back(std::move(declaration));
     return true;
 }
@@ -171,70 +171,70 @@ template <class Value> bool Store(void* place, Value value) {
     return true;
 }
 
-bool parseBoolean(void* place) {
+bool ParseBoolean(void* place) {
     const auto isOneOf = [](const SIdPoolId(&list)[2]) {
-        return atName() && std::find(std::begin(list), std::end(list), Scanner_currIdent) != std::end(list);
+        return AtName() && std::find(std::begin(list), std::end(list), Scanner_currIdent) != std::end(list);
     };
     if (!isOneOf(words->yes) && !isOneOf(words->no)) return Fail(Error::Boolean);
     return Store(place, isOneOf(words->yes));
 }
 
 // TRUE when the current symbol is a number; the sign in front of it is skipped.
-bool parseSigned(double& value) {
+bool ParseSigned(double& value) {
     const bool negative = Scanner_currSym == Minus;
     if (negative || Scanner_currSym == Plus) Scanner_GetSym();
     value = negative ? -Scanner_currNumber : Scanner_currNumber;
     return Scanner_currSym == Number;
 }
 
-bool isWhole(double value) {
+bool IsWhole(double value) {
     return value - std::floor(value) <= wholeTolerance;
 }
 
-bool parseInteger(void* place) {
+bool ParseInteger(void* place) {
     double value;
-    if (!parseSigned(value)) return Fail(Error::Integer);
+    if (!ParseSigned(value)) return Fail(Error::Integer);
     if (!(std::fabs(value) <= 2147483647.0)) return Fail(Error::Range);
-    if (!isWhole(value)) return Fail(Error::Integer);
+    if (!IsWhole(value)) return Fail(Error::Integer);
     return Store(place, static_cast<std::int32_t>(std::floor(value)));
 }
 
-bool parseCardinal(void* place) {
+bool ParseCardinal(void* place) {
     if (Scanner_currSym != Number) return Fail(Error::Cardinal);
     if (!(Scanner_currNumber < 4294967295.0)) return Fail(Error::Range);
-    if (!isWhole(Scanner_currNumber)) return Fail(Error::Cardinal);
+    if (!IsWhole(Scanner_currNumber)) return Fail(Error::Cardinal);
     return Store(place, static_cast<std::uint32_t>(Scanner_currNumber));
 }
 
-bool parseReal(void* place) {
+bool ParseReal(void* place) {
     double value;
-    return parseSigned(value) ? Store(place, value) : Fail(Error::Real);
+    return ParseSigned(value) ? Store(place, value) : Fail(Error::Real);
 }
 
-bool parseText(void* place, std::size_t size) {
+bool ParseText(void* place, std::size_t size) {
     if (Scanner_currSym != String) return Fail(Error::String);
     TextOut(place, size).set(Scanner_currLSTR);
     Scanner_GetSym();
     return true;
 }
 
-bool parseEnumValue(const SAttriType& type, void* place) {
-    if (!atName()) return Fail(Error::EnumName);
+bool ParseEnumValue(const SAttriType& type, void* place) {
+    if (!AtName()) return Fail(Error::EnumName);
     const auto found = std::find(type.names.begin(), type.names.end(), Scanner_currIdent);
     if (found == type.names.end()) return Fail(Error::EnumValue);
     return Store(place, static_cast<std::uint8_t>(found - type.names.begin()));
 }
 
-bool parseValue(const SAttriType& type, std::byte* place);
+bool ParseValue(const SAttriType& type, std::byte* place);
 
-bool parseListValue(const SAttriType& type, std::byte* place) {
+bool ParseListValue(const SAttriType& type, std::byte* place) {
     if (!Expect(LeftBracket, Error::LeftBracket)) return false;
     std::size_t count = 0;
     const auto parseElement = [&](const SAttriType& element, std::size_t offset) {
         if (Scanner_currSym == RightBracket) return false;
         if (count > 0 && !Expect(Comma, Error::RightBracket)) return false;
         ++count;
-        return parseValue(element, place + offset);
+        return ParseValue(element, place + offset);
     };
     type.forEachElement(type.to, parseElement);
     if (SAttriPa_sapError != Error::None) return false;
@@ -242,30 +242,30 @@ bool parseListValue(const SAttriType& type, std::byte* place) {
     return Expect(RightBracket, Error::RightBracket);
 }
 
-bool parseValue(const SAttriType& type, std::byte* place) {
+bool ParseValue(const SAttriType& type, std::byte* place) {
     switch (type.kind) {
     case Kind::Boolean:
-        return parseBoolean(place);
+        return ParseBoolean(place);
     case Kind::Integer:
-        return parseInteger(place);
+        return ParseInteger(place);
     case Kind::Cardinal:
-        return parseCardinal(place);
+        return ParseCardinal(place);
     case Kind::Real:
-        return parseReal(place);
+        return ParseReal(place);
     case Kind::String:
     case Kind::LString:
     case Kind::Path:
-        return parseText(place, type.size);
+        return ParseText(place, type.size);
     case Kind::Enum:
-        return parseEnumValue(type, place);
+        return ParseEnumValue(type, place);
     case Kind::List:
-        return parseListValue(type, place);
+        return ParseListValue(type, place);
     }
     return Fail(Error::Type);
 }
 
 // Lists of texts have no code: one for texts would keep the first of them only.
-SAttribsType codeOf(const SAttriType& type) {
+SAttribsType CodeOf(const SAttriType& type) {
     switch (type.kind) {
     case Kind::Integer:
         return SAttribsType::Integer;
@@ -274,7 +274,7 @@ SAttribsType codeOf(const SAttriType& type) {
     case Kind::Real:
         return SAttribsType::Real;
     case Kind::List: {
-        const SAttribsType first = codeOf(type.elements.front());
+        const SAttribsType first = CodeOf(type.elements.front());
         return first == SAttribsType::String ? SAttribsType::None : first;
     }
     default:
@@ -282,7 +282,7 @@ SAttribsType codeOf(const SAttriType& type) {
     }
 }
 
-bool parseAttribute(const SAttriScheme& scheme, SAttribs& list) {
+bool ParseAttribute(const SAttriScheme& scheme, SAttribs& list) {
     const SAttriDecl* declaration = SAttriPa_LookupDecl(scheme, Scanner_currIdent);
     if (!declaration) return Fail(Error::Undeclared);
     Scanner_GetSym();
@@ -290,11 +290,11 @@ bool parseAttribute(const SAttriScheme& scheme, SAttribs& list) {
     const SAttriType& type = declaration->type;
     SAttribute* found = SAttribs_Find(list, declaration->name);
     if (!found) {
-        SAttribs_AddNewTypedAttribute(list, codeOf(type), declaration->name, type.size);
-        return parseValue(type, list.front().own.data());
+        SAttribs_AddNewTypedAttribute(list, CodeOf(type), declaration->name, type.size);
+        return ParseValue(type, list.front().own.data());
     }
     if (!found->field && found->own.size() < type.size) found->own.resize(type.size); // from an old file
-    return parseValue(type, static_cast<std::byte*>(found->value()));
+    return ParseValue(type, static_cast<std::byte*>(found->value()));
 }
 
 } // namespace
@@ -322,11 +322,11 @@ SAttriScheme SAttriPa_ParseScheme() {
     SAttriPa_sapError = Error::None;
     SAttriScheme scheme;
     if (!Expect(LeftBrace, Error::LeftBrace)) return scheme;
-    if (!atName()) {
+    if (!AtName()) {
         Fail(Error::Identifier);
         return scheme;
     }
-    while (atName() && parseDeclaration(scheme) && Scanner_currSym == Semicolon)
+    while (AtName() && ParseDeclaration(scheme) && Scanner_currSym == Semicolon)
         while (Scanner_currSym == Semicolon) Scanner_GetSym();
     if (SAttriPa_sapError == Error::None) Expect(RightBrace, Error::RightBrace);
     return scheme;
@@ -337,7 +337,7 @@ void SAttriPa_ParseAttrList(const SAttriScheme& scheme, SAttribs& list) {
     if (!Expect(LeftBrace, Error::LeftBrace)) return;
     do {
         while (Scanner_currSym == Semicolon) Scanner_GetSym();
-    } while (atName() && parseAttribute(scheme, list) && Scanner_currSym == Semicolon);
+    } while (AtName() && ParseAttribute(scheme, list) && Scanner_currSym == Semicolon);
     if (SAttriPa_sapError == Error::None) Expect(RightBrace, Error::RightBrace);
 }
 
@@ -347,12 +347,12 @@ SAttribs SAttriPa_Construct(const SAttriScheme& scheme, void* record, std::size_
     std::size_t offset = 0;
     bool fits = true;
     for (const SAttriDecl& declaration : scheme) {
-        offset = roundUp(offset, declaration.type.alignment);
+        offset = RoundUp(offset, declaration.type.alignment);
         fits = fits && offset + declaration.type.size <= size;
         if (fits) SAttribs_AddAttribute(list, declaration.name, static_cast<std::byte*>(record) + offset);
         offset += declaration.type.size;
     }
-    offset = roundUp(offset, BTypes_stdAlign);
+    offset = RoundUp(offset, BTypes_stdAlign);
     if (fits && offset == size) return list;
     SAttriPa_sapError = Error::RecordSize;
     std::string text;

@@ -27,7 +27,7 @@ SAttribute& Push(SAttribs& list, SAttribute attribute) {
 }
 
 // Sizes from a file are believed as far as the bytes arrive.
-template <class Read> bool readValue(std::vector<std::byte>& value, std::size_t size, Read read) {
+template <class Read> bool ReadValue(std::vector<std::byte>& value, std::size_t size, Read read) {
     constexpr std::size_t step = 65536;
     while (value.size() < size) {
         const std::size_t start = value.size(), count = std::min(step, size - start);
@@ -37,7 +37,7 @@ template <class Read> bool readValue(std::vector<std::byte>& value, std::size_t 
     return true;
 }
 
-bool loadAttribute(BFileIO file, SAttribute& attribute, std::size_t& room) {
+bool LoadAttribute(BFileIO file, SAttribute& attribute, std::size_t& room) {
     std::uint8_t type = 0;
     std::uint32_t size = 0;
     BPOutIn_ReadBytes(file, &type, 1);
@@ -54,7 +54,7 @@ bool loadAttribute(BFileIO file, SAttribute& attribute, std::size_t& room) {
         BPOutIn_ReadString(file, {attribute.own.data(), size});
         return BFileIO_ioError == ioNone;
     }
-    return readValue(attribute.own, size, [&](void* bytes, std::size_t count) {
+    return ReadValue(attribute.own, size, [&](void* bytes, std::size_t count) {
         BPOutIn_ReadBytes(file, bytes, count);
         return BFileIO_ioError == ioNone;
     });
@@ -137,7 +137,7 @@ bool SAttribs_LoadAttrList(FileIO file, SAttribs& list) {
         SAttribute attribute;
         const bool whole = read(head.data(), head.size());
         const std::size_t size = LoadNumber<std::uint32_t>(&head[12], own);
-        if (!whole || size > room || !readValue(attribute.own, size, read)) {
+        if (!whole || size > room || !ReadValue(attribute.own, size, read)) {
             list.clear();
             return false;
         }
@@ -179,7 +179,7 @@ bool SAttribs_LoadAttrListB(BFileIO file, SAttribs& list) {
     BPOutIn_Read32Int32(file, count);
     bool whole = BFileIO_ioError == ioNone && count >= 0;
     std::size_t room = mostBytes;
-    for (std::int32_t i = 0; whole && i < count; ++i) whole = loadAttribute(file, list.emplace_back(), room);
+    for (std::int32_t i = 0; whole && i < count; ++i) whole = LoadAttribute(file, list.emplace_back(), room);
     if (!whole) list.clear();
     return whole;
 }

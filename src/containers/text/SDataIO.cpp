@@ -44,7 +44,7 @@ std::string Message(std::uint32_t code) {
     return text;
 }
 
-bool isName(ScannerSymbol symbol) {
+bool IsName(ScannerSymbol symbol) {
     return symbol == Ident || symbol == KeyWord;
 }
 
@@ -57,7 +57,7 @@ struct SignedNumber {
 };
 
 // From the current symbol on.
-SignedNumber readSigned() {
+SignedNumber ReadSigned() {
     SignedNumber number;
     number.negative = Scanner_currSym == Minus;
     if (number.negative) Scanner_GetSym();
@@ -66,52 +66,52 @@ SignedNumber readSigned() {
     return number;
 }
 
-bool isWhole(double value) {
+bool IsWhole(double value) {
     return value >= std::numeric_limits<std::int32_t>::min() &&
            value <= std::numeric_limits<std::int32_t>::max() && value == static_cast<std::int32_t>(value);
 }
 
-bool readInto(double& value) {
-    const SignedNumber number = readSigned();
+bool ReadInto(double& value) {
+    const SignedNumber number = ReadSigned();
     if (number.found) value = number.value;
     return number.found;
 }
 
-bool readInto(std::int32_t& value) {
-    const SignedNumber number = readSigned();
-    if (!number.found || !isWhole(number.value)) return false;
+bool ReadInto(std::int32_t& value) {
+    const SignedNumber number = ReadSigned();
+    if (!number.found || !IsWhole(number.value)) return false;
     value = static_cast<std::int32_t>(number.value);
     return true;
 }
 
 // From 2^31 on they stand in the file as negative numbers.
-bool readInto(std::uint32_t& value) {
+bool ReadInto(std::uint32_t& value) {
     std::int32_t stored;
-    if (!readInto(stored)) return false;
+    if (!ReadInto(stored)) return false;
     value = static_cast<std::uint32_t>(stored);
     return true;
 }
 
-bool readInto(std::int64_t& value) {
-    const SignedNumber number = readSigned();
-    if (!number.found || !(Scanner_currNumber64Valid || isWhole(number.value))) return false;
+bool ReadInto(std::int64_t& value) {
+    const SignedNumber number = ReadSigned();
+    if (!number.found || !(Scanner_currNumber64Valid || IsWhole(number.value))) return false;
     const auto digits = static_cast<std::uint64_t>(Scanner_currNumber64);
     value = !Scanner_currNumber64Valid ? static_cast<std::int64_t>(number.value)
                                        : static_cast<std::int64_t>(number.negative ? 0 - digits : digits);
     return true;
 }
 
-template <class Value> void readValue(Value& value, std::string_view kind) {
+template <class Value> void ReadValue(Value& value, std::string_view kind) {
     Scanner_GetSym();
-    if (!readInto(value)) SDataIO_SyntaxErrorExpected(kind);
+    if (!ReadInto(value)) SDataIO_SyntaxErrorExpected(kind);
 }
 
 // "Number" when there is none, else the kind that it isn't.
-template <class Value> void readNumber(Value& value, std::string_view kind) {
-    if (!readInto(value)) SDataIO_SyntaxErrorExpected(Scanner_currSym == Number ? kind : "Number");
+template <class Value> void ReadNumber(Value& value, std::string_view kind) {
+    if (!ReadInto(value)) SDataIO_SyntaxErrorExpected(Scanner_currSym == Number ? kind : "Number");
 }
 
-template <class Value> void readArray(std::span<Value> values) {
+template <class Value> void ReadArray(std::span<Value> values) {
     Scanner_GetSym();
     if (Scanner_currSym != LeftBracket) return SDataIO_SyntaxErrorExpected("[");
     std::size_t count = 0;
@@ -126,7 +126,7 @@ template <class Value> void readArray(std::span<Value> values) {
 }
 
 // The brace is followed by members, and each of those by any one symbol.
-template <class Add> void readSet(std::size_t size, Add add) {
+template <class Add> void ReadSet(std::size_t size, Add add) {
     Scanner_GetSym();
     if (Scanner_currSym != LeftBrace) return SDataIO_SyntaxErrorExpected("{");
     for (Scanner_GetSym(); Scanner_currSym != RightBrace; Scanner_GetSym()) {
@@ -145,7 +145,7 @@ template <class Add> void readSet(std::size_t size, Add add) {
 // ---- Texts taken as they stand ---------------------------------------------------------------------
 
 // From the opening quote to behind the closing one. Blanks and comment marks in it are text.
-void copyQuoted(std::string& value) {
+void CopyQuoted(std::string& value) {
     const char quote = SMacros_currChar;
     value += quote;
     SMacros_RawGetChar();
@@ -166,7 +166,7 @@ void copyQuoted(std::string& value) {
 // ---- The end of a parse ----------------------------------------------------------------------------
 
 // 0 when it can't be told.
-std::size_t lineAt(FileIO file, double position) {
+std::size_t LineAt(FileIO file, double position) {
     if (position < 0) return 0;
     const ErrorLevel level;
     const std::int64_t before = FileIO_GetPos64(file);
@@ -186,7 +186,7 @@ std::size_t lineAt(FileIO file, double position) {
     return line;
 }
 
-std::string listOfUnknown() {
+std::string ListOfUnknown() {
     std::string text = Message(104);
     const bool more = parser->unknown.size() == mostUnknownNames;
     const std::size_t listed = parser->unknown.size() - (more ? 1 : 0);
@@ -214,7 +214,7 @@ bool Finish(Finish how, TextOut text) {
     if (SMacros_unreadable) SDataIO_ParseError(Message(107));
     if (how.expectEnd && Scanner_currSym != End) SDataIO_SyntaxErrorExpected("EOF");
     FileIO file = std::exchange(parser->file, FileIO{});
-    const std::size_t line = how.reportErrors && parser->failed ? lineAt(file, parser->errorPosition) : 0;
+    const std::size_t line = how.reportErrors && parser->failed ? LineAt(file, parser->errorPosition) : 0;
     if (how.close) FileIO_Close(file);
     SMacros_EchoMode(parser->echoMode);
     SDataIO_error = parser->failed ? SDataIOError::Syntax : SDataIOError::None;
@@ -224,7 +224,7 @@ bool Finish(Finish how, TextOut text) {
         return false;
     }
     if (how.reportUnknown && !parser->unknown.empty()) {
-        text.set(listOfUnknown());
+        text.set(ListOfUnknown());
         return false;
     }
     return true;
@@ -265,7 +265,7 @@ void SDataIO_StartParse(FileIO file) {
 
 void SDataIO_ParseFields(SDataIOFieldProc readField) {
     if (!parser->refused.empty()) return;
-    while (!parser->failed && isName(Scanner_currSym)) {
+    while (!parser->failed && IsName(Scanner_currSym)) {
         const SIdPoolId field = Scanner_currIdent;
         Scanner_GetSym();
         if (Scanner_currSym != Equal) return SDataIO_SyntaxErrorExpected("=");
@@ -303,19 +303,19 @@ bool SDataIO_DetachParser(BFileIO file, TextOut text) {
 }
 
 void SDataIO_ReadInt(std::int32_t& value) {
-    readValue(value, "Integer");
+    ReadValue(value, "Integer");
 }
 
 void SDataIO_ReadCard(std::uint32_t& value) {
-    readValue(value, "Integer");
+    ReadValue(value, "Integer");
 }
 
 void SDataIO_ReadInt64(std::int64_t& value) {
-    readValue(value, "Integer");
+    ReadValue(value, "Integer");
 }
 
 void SDataIO_ReadReal(double& value) {
-    readValue(value, "Real");
+    ReadValue(value, "Real");
 }
 
 void SDataIO_ReadStr(TextOut text) {
@@ -332,17 +332,17 @@ void SDataIO_ReadBool(bool& value) {
 
 void SDataIO_ReadBitset(std::uint32_t& set) {
     set = 0;
-    readSet(32, [&](std::size_t member) { set |= 1u << member; });
+    ReadSet(32, [&](std::size_t member) { set |= 1u << member; });
 }
 
 void SDataIO_ReadChannelSet(ChannelSet& set) {
     set = {};
-    readSet(channels, [&](std::size_t member) { set.add(member); });
+    ReadSet(channels, [&](std::size_t member) { set.add(member); });
 }
 
 void SDataIO_ReadEnum(std::size_t& value, SDataIONames names) {
     Scanner_GetSym();
-    if (!isName(Scanner_currSym)) return SDataIO_SyntaxErrorExpected("Enumeration value");
+    if (!IsName(Scanner_currSym)) return SDataIO_SyntaxErrorExpected("Enumeration value");
     const auto found = std::find(names.begin(), names.end(), Scanner_currIdent);
     if (found != names.end()) {
         value = static_cast<std::size_t>(found - names.begin());
@@ -357,19 +357,19 @@ void SDataIO_ReadEnum(std::size_t& value, SDataIONames names) {
 }
 
 void SDataIO_ReadCardArray(std::span<std::uint32_t> values) {
-    readArray(values);
+    ReadArray(values);
 }
 
 void SDataIO_ReadIntArray(std::span<std::int32_t> values) {
-    readArray(values);
+    ReadArray(values);
 }
 
 void SDataIO_ReadInt64Array(std::span<std::int64_t> values) {
-    readArray(values);
+    ReadArray(values);
 }
 
 void SDataIO_ReadRealArray(std::span<double> values) {
-    readArray(values);
+    ReadArray(values);
 }
 
 void SDataIO_ReadSub(SDataIOFieldProc readField) {
@@ -412,7 +412,7 @@ void SDataIO_ReadLiterally(std::string& value) {
         if (!ordinary[static_cast<unsigned char>(c)]) {
             if (c == ';' && expected.empty()) return;
             if (c == '"' || c == '\'') {
-                copyQuoted(value);
+                CopyQuoted(value);
                 continue;
             }
             if (const std::size_t kind = opening.find(c); kind != npos) {
@@ -430,19 +430,19 @@ void SDataIO_ReadLiterally(std::string& value) {
 }
 
 void SDataIO_ReadNumber(std::uint32_t& value) {
-    readNumber(value, "Cardinal");
+    ReadNumber(value, "Cardinal");
 }
 
 void SDataIO_ReadNumber(std::int32_t& value) {
-    readNumber(value, "Integer");
+    ReadNumber(value, "Integer");
 }
 
 void SDataIO_ReadNumber(std::int64_t& value) {
-    readNumber(value, "Integer64");
+    ReadNumber(value, "Integer64");
 }
 
 void SDataIO_ReadNumber(double& value) {
-    readNumber(value, "Number");
+    ReadNumber(value, "Number");
 }
 
 void SDataIO_ParseError(std::string_view text) {

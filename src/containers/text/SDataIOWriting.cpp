@@ -41,7 +41,7 @@ void Flush() {
 }
 
 // The line up to its value; the value is appended to what this returns.
-std::string& startLine(SIdPoolId field) {
+std::string& StartLine(SIdPoolId field) {
     if (generator->text.size() > bufferSize) Flush();
     std::string& text = generator->text;
     text.append(generator->indent, ' ');
@@ -50,59 +50,59 @@ std::string& startLine(SIdPoolId field) {
     return text.append(name).append(" = ");
 }
 
-void writeLine(SIdPoolId field, std::string_view value) {
-    startLine(field).append(value).append(";\n");
+void WriteLine(SIdPoolId field, std::string_view value) {
+    StartLine(field).append(value).append(";\n");
 }
 
-bool isSuppressed(bool isDefault) {
+bool IsSuppressed(bool isDefault) {
     return isDefault && generator->suppressDefaults;
 }
 
-std::string textOf(std::integral auto value) {
+std::string TextOf(std::integral auto value) {
     return std::to_string(value);
 }
 
 // What is no number has no text, which would make the whole file unreadable.
-std::string textOf(double value) {
+std::string TextOf(double value) {
     std::string text;
     BConvert_PrettyRealToStr(text, std::isnan(value) ? 0 : value);
     return text;
 }
 
 // A text inside a comment must not end it.
-std::string inComment(std::string text) {
+std::string InComment(std::string text) {
     for (const char* mark : {"(*", "*)"})
         for (std::size_t at = 0; (at = text.find(mark, at)) != npos; at += 2) text.insert(at + 1, " ");
     return text;
 }
 
-void writeText(SIdPoolId field, std::string text) {
-    writeLine(field, generator->openComments > 0 ? inComment(std::move(text)) : text);
+void WriteText(SIdPoolId field, std::string text) {
+    WriteLine(field, generator->openComments > 0 ? InComment(std::move(text)) : text);
 }
 
-template <class Value> void writeArray(SIdPoolId field, std::span<const Value> values) {
-    if (isSuppressed(values.empty())) return;
+template <class Value> void WriteArray(SIdPoolId field, std::span<const Value> values) {
+    if (IsSuppressed(values.empty())) return;
     const std::size_t perLine = std::same_as<Value, double> ? 8 : 16;
-    std::string& text = startLine(field).append("[");
+    std::string& text = StartLine(field).append("[");
     for (std::size_t i = 0; i < values.size(); ++i) {
         if (i > 0) text += ", ";
         if (i > 0 && i % perLine == 0)
             text.append("\n").append(generator->indent + SIdPool_GetId(field).size() + 4, ' ');
         if constexpr (std::same_as<Value, std::uint32_t>) {
-            text += textOf(static_cast<std::int32_t>(values[i]));
+            text += TextOf(static_cast<std::int32_t>(values[i]));
         } else {
-            text += textOf(values[i]);
+            text += TextOf(values[i]);
         }
     }
     text += "];\n";
 }
 
-template <class Set> void writeSet(SIdPoolId field, bool isEmpty, std::size_t size, Set has) {
-    if (isSuppressed(isEmpty)) return;
+template <class Set> void WriteSet(SIdPoolId field, bool isEmpty, std::size_t size, Set has) {
+    if (IsSuppressed(isEmpty)) return;
     std::string members;
     for (std::size_t member = 0; member < size; ++member)
         if (has(member)) members.append(members.empty() ? "" : ",").append(std::to_string(member));
-    writeLine(field, "{" + members + "}");
+    WriteLine(field, "{" + members + "}");
 }
 
 } // namespace
@@ -166,36 +166,36 @@ void SDataIO_WriteCard(SIdPoolId field, std::uint32_t value) {
 }
 
 void SDataIO_WriteInt64(SIdPoolId field, std::int64_t value) {
-    if (!isSuppressed(value == 0)) writeLine(field, textOf(value));
+    if (!IsSuppressed(value == 0)) WriteLine(field, TextOf(value));
 }
 
 void SDataIO_WriteReal(SIdPoolId field, double value) {
-    if (!isSuppressed(value == 0)) writeLine(field, textOf(value));
+    if (!IsSuppressed(value == 0)) WriteLine(field, TextOf(value));
 }
 
 void SDataIO_WriteStr(SIdPoolId field, std::string_view text) {
     text = UpToNul(text).substr(0, longestText);
-    if (isSuppressed(text.empty())) return;
+    if (IsSuppressed(text.empty())) return;
     std::string escaped(text);
     StringOp_Escape(escaped, "\"\\");
-    writeText(field, '"' + escaped + '"');
+    WriteText(field, '"' + escaped + '"');
 }
 
 void SDataIO_WriteBool(SIdPoolId field, bool value) {
-    writeLine(field, value ? "true" : "false");
+    WriteLine(field, value ? "true" : "false");
 }
 
 void SDataIO_WriteBitset(SIdPoolId field, std::uint32_t set) {
-    writeSet(field, set == 0, 32, [&](std::size_t member) { return (set >> member & 1) != 0; });
+    WriteSet(field, set == 0, 32, [&](std::size_t member) { return (set >> member & 1) != 0; });
 }
 
 void SDataIO_WriteChannelSet(SIdPoolId field, const ChannelSet& set) {
-    writeSet(field, set.empty(), channels, [&](std::size_t member) { return set.has(member); });
+    WriteSet(field, set.empty(), channels, [&](std::size_t member) { return set.has(member); });
 }
 
 void SDataIO_WriteEnum(SIdPoolId field, std::size_t value, SDataIONames names) {
     if (value < names.size() && names[value] != SIdPool_NoName) {
-        writeLine(field, SIdPool_GetId(names[value]));
+        WriteLine(field, SIdPool_GetId(names[value]));
         return;
     }
     generator->written = false; // nobody could read it back
@@ -205,23 +205,23 @@ void SDataIO_WriteEnum(SIdPoolId field, std::size_t value, SDataIONames names) {
 }
 
 void SDataIO_WriteCardArray(SIdPoolId field, std::span<const std::uint32_t> values) {
-    writeArray(field, values);
+    WriteArray(field, values);
 }
 
 void SDataIO_WriteIntArray(SIdPoolId field, std::span<const std::int32_t> values) {
-    writeArray(field, values);
+    WriteArray(field, values);
 }
 
 void SDataIO_WriteInt64Array(SIdPoolId field, std::span<const std::int64_t> values) {
-    writeArray(field, values);
+    WriteArray(field, values);
 }
 
 void SDataIO_WriteRealArray(SIdPoolId field, std::span<const double> values) {
-    writeArray(field, values);
+    WriteArray(field, values);
 }
 
 void SDataIO_WriteSub(SIdPoolId field, SDataIOWriteProc writeFields) {
-    startLine(field).append("{\n");
+    StartLine(field).append("{\n");
     generator->indent += generator->step;
     writeFields();
     generator->indent -= generator->step;
@@ -230,7 +230,7 @@ void SDataIO_WriteSub(SIdPoolId field, SDataIOWriteProc writeFields) {
 
 void SDataIO_WriteLiterally(SIdPoolId field, std::string_view value) {
     if (value.starts_with(' ')) value.remove_prefix(1); // the one behind "="
-    writeText(field, std::string(value));
+    WriteText(field, std::string(value));
 }
 
 void SDataIO_WriteUnknown(const SDataIOUnknownList& list) {
@@ -240,7 +240,7 @@ void SDataIO_WriteUnknown(const SDataIOUnknownList& list) {
 void SDataIO_WriteComment(std::string_view text) {
     std::string line;
     const auto finishLine = [&] {
-        if (!line.empty()) generator->text.append("(* ").append(inComment(line)).append(" *)\n");
+        if (!line.empty()) generator->text.append("(* ").append(InComment(line)).append(" *)\n");
         line.clear();
     };
     for (text = StringOp_Stripped(UpToNul(text)); !text.empty(); text = StringOp_Stripped(text)) {

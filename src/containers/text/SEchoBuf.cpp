@@ -41,7 +41,7 @@ constinit bool endAtError = false;
 constinit SEchoBufHandler handler = SEchoBuf_NopEH;
 
 // Takes the echoed source out of the ring, with the mark and the line number behind it.
-std::string takeSource() {
+std::string TakeSource() {
     std::string text;
     std::size_t lineStart = 0, column = npos;
     for (std::size_t i = 0; i < echo->ring.size(); ++i) {
@@ -57,7 +57,7 @@ std::string takeSource() {
     return text + SPrintf_Format("%3d : ", echo->place.line);
 }
 
-std::string messageOf(std::string_view section, std::uint32_t code, std::string_view insertion,
+std::string MessageOf(std::string_view section, std::uint32_t code, std::string_view insertion,
                       std::uint32_t line) {
     std::string text;
     std::string name = DirAcces_EnvVar("YOLTERR");
@@ -74,7 +74,7 @@ std::string messageOf(std::string_view section, std::uint32_t code, std::string_
     return text + " !";
 }
 
-void writeForEditor(std::uint32_t line, std::string_view report) {
+void WriteForEditor(std::uint32_t line, std::string_view report) {
     const ErrorLevel level;
     const FileIO_Guard file(FileIO_Create("syntax.err", FileAccessMode::Write));
     if (!file) return;
@@ -95,8 +95,8 @@ void SEchoBuf_ExtendedError(std::string_view section, std::uint32_t code, std::s
         ++SEchoBuf_errorCount;
         return;
     }
-    const std::string source = takeSource();
-    std::string report = messageOf(section, code, text, line);
+    const std::string source = TakeSource();
+    std::string report = MessageOf(section, code, text, line);
     if (handler == SEchoBuf_NopEH) {
         OutIn_WriteStringLn(FileIO_stderr, "\n" + source + report);
     } else {
@@ -105,7 +105,7 @@ void SEchoBuf_ExtendedError(std::string_view section, std::uint32_t code, std::s
     }
     ++SEchoBuf_errorCount;
     const std::uint32_t shownLine = line != 0 ? line : echo->place.line;
-    if (editorSupport && SEchoBuf_errorCount == 1) writeForEditor(shownLine, report);
+    if (editorSupport && SEchoBuf_errorCount == 1) WriteForEditor(shownLine, report);
     if (endAtError) {
         OutIn_WriteStringLn(FileIO_stderr, SPrintf_Format("source file:%s, line:%d\n------Program aborted",
                                                           echo->place.source, shownLine));
@@ -178,6 +178,6 @@ void SEchoBuf_CurrentSource(TextOut name) {
 }
 
 void SEchoBuf_EchoAll() {
-    const std::string source = takeSource();
+    const std::string source = TakeSource();
     if (handler == SEchoBuf_NopEH) OutIn_WriteString(FileIO_stderr, source);
 }

@@ -54,7 +54,7 @@ Cell remainder(const Cell* a, void*) {
     return a[1].integer == 0 || a[1].integer == -1 ? 0 : a[0].integer % a[1].integer;
 }
 
-Cell divideReals(const Cell* a, void*) {
+Cell DivideReals(const Cell* a, void*) {
     if (!(std::fabs(a[1].real) < smallestDivisor)) return a[0].real / a[1].real;
     SFormula_error = SFormulaError::DivisionByZero;
     return 0.0;
@@ -73,7 +73,7 @@ Cell Power(const Cell* a, void*) {
 #define CALL(result) [](const Cell* a, void*) -> Cell { return result; }
 
 // Both sets in the order of their definition; the last one that fits is taken.
-SFormulaFunctions standardFunctions() {
+SFormulaFunctions StandardFunctions() {
     return {
         {"-", CALL(-a[0].real), Real, {Real}, 5},
         {"-", CALL(Wrapped(0 - Bits(a[0]))), Int, {Int}, 5},
@@ -83,7 +83,7 @@ SFormulaFunctions standardFunctions() {
         {"-", CALL(Wrapped(Bits(a[0]) - Bits(a[1]))), Int, {Int, Int}, 6},
         {"*", CALL(a[0].real * a[1].real), Real, {Real, Real}, 4},
         {"*", CALL(Wrapped(Bits(a[0]) * Bits(a[1]))), Int, {Int, Int}, 4},
-        {"/", divideReals, Real, {Real, Real}, 4},
+        {"/", DivideReals, Real, {Real, Real}, 4},
         {"DIV", Divide, Int, {Int, Int}, 4},
         {"MOD", remainder, Int, {Int, Int}, 4},
         {"^", CALL(std::exp(std::log(a[0].real) * a[1].real)), Real, {Real, Real}, 2},
@@ -134,7 +134,7 @@ SFormulaFunctions standardFunctions() {
     };
 }
 
-SFormulaFunctions integerFunctions() {
+SFormulaFunctions IntegerFunctions() {
     SFormulaFunctions functions;
     for (const SFormulaFunc& function : SFormula_GetStdFuncs()) {
         constexpr std::string_view names[] = {"-", "+", "*", "DIV", "MOD", "MIN", "MAX"};
@@ -151,7 +151,7 @@ SFormulaFunctions integerFunctions() {
 #undef CALL
 
 struct Sets {
-    SFormulaFunctions standard = standardFunctions();
+    SFormulaFunctions standard = StandardFunctions();
     SFormulaFunctions integer{};
 };
 constinit Lasting<Sets> sets;
@@ -228,7 +228,7 @@ private:
     std::unordered_map<const Expr*, bool> shared_;
 };
 
-void addVariable(SFormulaAssigns& assigns, std::string_view name, Expr variable) {
+void AddVariable(SFormulaAssigns& assigns, std::string_view name, Expr variable) {
     SFormula formula{std::make_shared<Expr>(std::move(variable))};
     SFormula_AddAssignment(assigns, name, formula);
 }
@@ -248,7 +248,7 @@ const SFormulaFunctions& SFormula_GetStdFuncs() {
 }
 
 const SFormulaFunctions& SFormula_GetStdIntFuncs() {
-    if (sets->integer.empty()) sets->integer = integerFunctions();
+    if (sets->integer.empty()) sets->integer = IntegerFunctions();
     return sets->integer;
 }
 
@@ -269,16 +269,16 @@ void SFormula_AddAssignment(SFormulaAssigns& assigns, std::string_view name, con
 }
 
 void SFormula_AddBoolVar(SFormulaAssigns& assigns, std::string_view name, bool (*getter)(void* context)) {
-    addVariable(assigns, name, {Kind::BoolVar, Bool, {}, 0, {.boolean = getter}});
+    AddVariable(assigns, name, {Kind::BoolVar, Bool, {}, 0, {.boolean = getter}});
 }
 
 void SFormula_AddIntVar(SFormulaAssigns& assigns, std::string_view name,
                         std::int32_t (*getter)(void* context)) {
-    addVariable(assigns, name, {Kind::IntVar, Int, {}, 0, {.integer = getter}});
+    AddVariable(assigns, name, {Kind::IntVar, Int, {}, 0, {.integer = getter}});
 }
 
 void SFormula_AddRealVar(SFormulaAssigns& assigns, std::string_view name, double (*getter)(void* context)) {
-    addVariable(assigns, name, {Kind::RealVar, Real, {}, 0, {.real = getter}});
+    AddVariable(assigns, name, {Kind::RealVar, Real, {}, 0, {.real = getter}});
 }
 
 void SFormula_DestroyFormula(Owned<SFormula>& formula) {

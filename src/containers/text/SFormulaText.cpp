@@ -54,10 +54,10 @@ struct Symbol {
     }
 };
 
-bool isMark(char c) {
+bool IsMark(char c) {
     return c == '(' || c == ')' || c == ',' || c == ';';
 }
-bool inName(char c) {
+bool InName(char c) {
     return StringOp_IsAlpha(c) || StringOp_IsDecimalNum(c) || c == '_';
 }
 
@@ -88,13 +88,13 @@ private:
         Symbol::Kind kind = Symbol::Kind::Operator;
         if (StringOp_IsAlpha(c)) {
             kind = Symbol::Kind::Name;
-            at_ = endOf(start, inName);
-        } else if (isMark(c)) {
+            at_ = endOf(start, InName);
+        } else if (IsMark(c)) {
             kind = Symbol::Kind::Mark;
             ++at_;
         } else {
             at_ =
-                endOf(start + 1, [](char other) { return other > ' ' && !inName(other) && !isMark(other); });
+                endOf(start + 1, [](char other) { return other > ' ' && !InName(other) && !IsMark(other); });
         }
         return {kind, start, text_.substr(start, at_ - start)};
     }
@@ -127,7 +127,7 @@ private:
 
 // ---- Expressions -----------------------------------------------------------------------------------
 
-Node makeOperation(const SFormulaFunc& function, std::vector<Node> arguments) {
+Node MakeOperation(const SFormulaFunc& function, std::vector<Node> arguments) {
     auto node = std::make_shared<Expr>(Expr{Kind::Operation, function.result});
     node->callback = function.callback;
     node->order = function.order;
@@ -137,8 +137,8 @@ Node makeOperation(const SFormulaFunc& function, std::vector<Node> arguments) {
     return node;
 }
 
-Node toReal(Node node) {
-    return makeOperation({"REAL", SFormulaToReal, Real, {Int}}, {std::move(node)});
+Node ToReal(Node node) {
+    return MakeOperation({"REAL", SFormulaToReal, Real, {Int}}, {std::move(node)});
 }
 
 bool Accepts(SFormulaType wanted, SFormulaType type) {
@@ -165,7 +165,7 @@ public:
         if (!node) return nullptr;
         if (current().kind != Symbol::Kind::End) return fail(Error::Unexpected);
         if (!Accepts(type, node->type)) return fail(Error::ResultType);
-        return type == node->type ? node : toReal(std::move(node));
+        return type == node->type ? node : ToReal(std::move(node));
     }
 
     std::size_t position() const { return position_; }
@@ -218,8 +218,8 @@ private:
         });
         if (!function) return failAt(Error::Types, position);
         for (std::size_t i = 0; i < arguments.size(); ++i)
-            if (arguments[i]->type != function->arguments[i]) arguments[i] = toReal(std::move(arguments[i]));
-        Node node = makeOperation(*function, std::move(arguments));
+            if (arguments[i]->type != function->arguments[i]) arguments[i] = ToReal(std::move(arguments[i]));
+        Node node = MakeOperation(*function, std::move(arguments));
         return node->depth > deepest ? failAt(Error::Unexpected, position) : node;
     }
 
@@ -327,7 +327,7 @@ public:
         case Kind::RealVar:
             return "[real var]";
         case Kind::Assignment:
-            return nameOf(node);
+            return NameOf(node);
         case Kind::Operation:
             break;
         }
@@ -361,7 +361,7 @@ private:
         return node.arguments.empty() ? text : text + ")";
     }
 
-    std::string nameOf(const Expr& node) {
+    std::string NameOf(const Expr& node) {
         if (const auto known = names_.find(&node); known != names_.end()) return known->second;
         std::string name = "var" + std::to_string(unnamed_++);
         names_[&node] = name;
@@ -381,7 +381,7 @@ private:
 };
 
 constexpr std::string_view typeNames[] = {"bool", "int", "real"};
-std::string nameOf(SFormulaType type) {
+std::string NameOf(SFormulaType type) {
     return std::string(typeNames[static_cast<std::size_t>(type)]);
 }
 
@@ -390,13 +390,13 @@ std::string Describe(const SFormulaFunc& function) {
     std::string text = function.name;
     if (function.level > 0) {
         text =
-            (arguments.size() > 1 ? nameOf(arguments[0]) + " " : "") + text + " " + nameOf(arguments.back());
+            (arguments.size() > 1 ? NameOf(arguments[0]) + " " : "") + text + " " + NameOf(arguments.back());
     } else {
         for (std::size_t i = 0; i < arguments.size(); ++i)
-            text += (i == 0 ? " (" : ", ") + nameOf(arguments[i]);
+            text += (i == 0 ? " (" : ", ") + NameOf(arguments[i]);
         if (!arguments.empty()) text += ")";
     }
-    return text + "  --> " + nameOf(function.result);
+    return text + "  --> " + NameOf(function.result);
 }
 
 } // namespace
@@ -429,7 +429,7 @@ std::vector<std::string> SFormula_GetFunctionList(const SFormulaFunctions& funct
                        std::find(function.arguments.begin(), function.arguments.end(), type) !=
                            function.arguments.end();
             });
-        if (occurs) lines.push_back(nameOf(type) + " = " + Message(2 + static_cast<std::uint32_t>(type)));
+        if (occurs) lines.push_back(NameOf(type) + " = " + Message(2 + static_cast<std::uint32_t>(type)));
     }
     lines.emplace_back();
     for (const SFormulaFunc& function : functions) lines.push_back(Describe(function));

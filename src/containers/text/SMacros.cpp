@@ -79,42 +79,42 @@ bool Error(std::uint32_t code) {
     return false;
 }
 
-bool isBlank(int c) {
+bool IsBlank(int c) {
     return c == ' ' || c == '\t' || c == '\f';
 }
 
-bool isWhite(char c) {
-    return isBlank(c) || c == '\n' || c == '\r';
+bool IsWhite(char c) {
+    return IsBlank(c) || c == '\n' || c == '\r';
 }
 
 // A call of the current file, not one that waits for its end.
-bool callIsRunning() {
+bool CallIsRunning() {
     return !input->calls.empty() &&
            (input->sources.empty() || input->calls.size() > input->sources.back().calls);
 }
 
-void updateEcho() {
+void UpdateEcho() {
     const bool inMain = input->sources.size() <= 1;
-    const bool outside = !callIsRunning();
+    const bool outside = !CallIsRunning();
     const bool modes[] = {false, inMain && outside, outside, inMain, true};
     echoing = modes[echoMode % 5];
 }
 
-bool texUmlauts() {
+bool TexUmlauts() {
     if (!std::exchange(umlautsKnown, true)) umlauts = DirAcces_CheckFlag("TEX_UMLAUTS");
     return umlauts;
 }
 
 // Takes the buffer back from the fast reader.
-void closeWindow() {
+void CloseWindow() {
     if (SMacros_window.next)
         input->sources.back().buffer->index =
             static_cast<std::size_t>(SMacros_window.next - input->sources.back().buffer->bytes.data());
     SMacros_window = {};
 }
 
-void openWindow() {
-    if (echoing || input->sources.empty() || callIsRunning() || texUmlauts()) return;
+void OpenWindow() {
+    if (echoing || input->sources.empty() || CallIsRunning() || TexUmlauts()) return;
     const Source& source = input->sources.back();
     if (!source.pushedBack.empty() || source.buffer->index == source.buffer->filled) return;
     const char* bytes = source.buffer->bytes.data();
@@ -125,7 +125,7 @@ void openWindow() {
 
 constexpr int endOfFile = -1;
 
-int peekOfFile() {
+int PeekOfFile() {
     Source& source = input->sources.back();
     if (!source.pushedBack.empty()) return static_cast<unsigned char>(source.pushedBack.back());
     const char c = FileBuf_ReadCh(*source.buffer);
@@ -137,8 +137,8 @@ int peekOfFile() {
     return static_cast<unsigned char>(c);
 }
 
-int nextOfFile() {
-    const int c = peekOfFile();
+int NextOfFile() {
+    const int c = PeekOfFile();
     if (c == endOfFile) return c;
     Source& source = input->sources.back();
     if (!source.pushedBack.empty()) {
@@ -154,12 +154,12 @@ int nextOfFile() {
 }
 
 // Of a letter that was none after all.
-void pushBack(int c) {
+void PushBack(int c) {
     if (c != endOfFile) input->sources.back().pushedBack += static_cast<char>(c);
 }
 
 // Behind a backslash: the letter that it makes with the next characters, else the backslash itself.
-int accentedLetter() {
+int AccentedLetter() {
     struct Accent {
         char mark;
         std::string_view letters, accented;
@@ -174,25 +174,25 @@ int accentedLetter() {
     };
     static constexpr std::string_view controls = "bfnrt", meanings = "\b\f\n\r\t";
 
-    const int mark = nextOfFile();
+    const int mark = NextOfFile();
     if (mark == endOfFile) return '\\';
     if (const std::size_t i = controls.find(static_cast<char>(mark)); i != npos)
         return static_cast<unsigned char>(meanings[i]);
     for (const Accent& accent : accents) {
         if (accent.mark != mark) continue;
-        const int letter = nextOfFile();
+        const int letter = NextOfFile();
         const std::size_t i = letter == endOfFile ? npos : accent.letters.find(static_cast<char>(letter));
         if (i != npos) return static_cast<unsigned char>(accent.accented[i]);
-        pushBack(letter);
+        PushBack(letter);
     }
-    pushBack(mark);
+    PushBack(mark);
     return '\\';
 }
 
-bool skipComment() {
+bool SkipComment() {
     int previous = 0;
     for (std::size_t depth = 1; depth > 0;) {
-        const int c = nextOfFile();
+        const int c = NextOfFile();
         if (c == endOfFile) return Error(13);
         const bool opens = previous == '(' && c == '*', closes = previous == '*' && c == ')';
         if (opens) ++depth;
@@ -202,24 +202,24 @@ bool skipComment() {
     return true;
 }
 
-int nextWithoutComments() {
-    int c = nextOfFile();
-    if (c == '\\' && texUmlauts()) c = accentedLetter();
+int NextWithoutComments() {
+    int c = NextOfFile();
+    if (c == '\\' && TexUmlauts()) c = AccentedLetter();
     if (inString) return c;
-    while (c == '(' && peekOfFile() == '*') {
-        nextOfFile();
-        if (!skipComment()) return endOfFile;
-        c = nextOfFile();
+    while (c == '(' && PeekOfFile() == '*') {
+        NextOfFile();
+        if (!SkipComment()) return endOfFile;
+        c = NextOfFile();
     }
-    if (!isBlank(c)) return c;
-    while (isBlank(peekOfFile())) nextOfFile();
+    if (!IsBlank(c)) return c;
+    while (IsBlank(PeekOfFile())) NextOfFile();
     return ' ';
 }
 
 // ---- Calls of macros -------------------------------------------------------------------------------
 
 // TRUE when a reference to a parameter begins here; it is skipped, and its argument comes next.
-bool takeReference(Call& call) {
+bool TakeReference(Call& call) {
     const std::string& body = call.macro->body;
     const std::size_t end = std::min(body.find_first_of("%\n", call.at), body.size());
     const auto& parameters = call.macro->parameters;
@@ -231,7 +231,7 @@ bool takeReference(Call& call) {
     return true;
 }
 
-char nextOfCall() {
+char NextOfCall() {
     for (;;) {
         Call& call = input->calls.back();
         ++expanded;
@@ -243,7 +243,7 @@ char nextOfCall() {
         if (call.at == call.macro->body.size()) {
             const char resume = call.resume;
             input->calls.pop_back();
-            updateEcho();
+            UpdateEcho();
             if (echoing) {
                 SEchoBuf_PutChar(resume);
                 SEchoBuf_PutChar('!');
@@ -251,11 +251,11 @@ char nextOfCall() {
             return resume;
         }
         const char c = call.macro->body[call.at++];
-        if (c != '%' || declaring || !takeReference(call)) return c;
+        if (c != '%' || declaring || !TakeReference(call)) return c;
     }
 }
 
-bool isBeingCalled(SIdPoolId name) {
+bool IsBeingCalled(SIdPoolId name) {
     return std::any_of(input->calls.begin(), input->calls.end(),
                        [&](const Call& call) { return call.name == name; });
 }
@@ -270,18 +270,18 @@ void Tell(std::uint32_t code, std::string_view otherwise, std::string_view path)
     OutIn_WriteStringLn(FileIO_stderr, SPrintf_Format(pattern, input->sources.size() - 1, path));
 }
 
-char leaveInclude() {
+char LeaveInclude() {
     Tell(101, "--- leave include [%d]", "");
     SEchoBuf_PopLineNr();
     Source& source = input->sources.back();
     const char resume = source.resume;
     FileIO_Close(source.file);
     input->sources.pop_back();
-    updateEcho();
+    UpdateEcho();
     return resume;
 }
 
-bool expandEnvironment(std::string& name) {
+bool ExpandEnvironment(std::string& name) {
     for (int round = 0; round < mostEnvironmentRounds; ++round) {
         std::string result;
         std::size_t at = 0;
@@ -300,7 +300,7 @@ bool expandEnvironment(std::string& name) {
     return false;
 }
 
-void startSource(FileIO file, char resume, std::size_t calls) {
+void StartSource(FileIO file, char resume, std::size_t calls) {
     Source source{file, FileBuf_InitBuffer(4096), resume, calls};
     FileBuf_StartRead(*source.buffer, file, 1);
     input->sources.push_back(std::move(source));
@@ -308,7 +308,7 @@ void startSource(FileIO file, char resume, std::size_t calls) {
 
 // ---- Declarations of macros ------------------------------------------------------------------------
 
-std::string readParameterName() {
+std::string ReadParameterName() {
     const auto isLetter = [](char c) { return c < 128 && StringOp_IsAlpha(c); };
     std::string name;
     SMacros_SkipWhite();
@@ -321,7 +321,7 @@ std::string readParameterName() {
     return name;
 }
 
-void readHeader(Macro& macro) {
+void ReadHeader(Macro& macro) {
     SMacros_SkipWhite();
     if (SMacros_currChar == '(') {
         do {
@@ -330,7 +330,7 @@ void readHeader(Macro& macro) {
                 break;
             }
             SMacros_GetChar();
-            macro.parameters.push_back(readParameterName());
+            macro.parameters.push_back(ReadParameterName());
         } while (SMacros_currChar == ',');
         if (SMacros_currChar == ')') {
             SMacros_GetChar();
@@ -349,7 +349,7 @@ void readHeader(Macro& macro) {
 }
 
 // Up to END MACRO, declarations inside the body included.
-void readBody(std::string& body) {
+void ReadBody(std::string& body) {
     std::size_t end = 0; // of the body, should MACRO follow
     bool endIsNear = false;
     char quote = '\0';
@@ -375,7 +375,7 @@ void readBody(std::string& body) {
         } else if (body.ends_with("MACRO")) {
             const std::string_view between =
                 std::string_view(body).substr(end, body.size() - 5 - end).substr(endIsNear ? 3 : 0);
-            endIsNear = endIsNear && std::all_of(between.begin(), between.end(), isWhite);
+            endIsNear = endIsNear && std::all_of(between.begin(), between.end(), IsWhite);
             depth = endIsNear ? depth - 1 : depth + 1;
             endIsNear = false;
         }
@@ -388,7 +388,7 @@ void readBody(std::string& body) {
 }
 
 // Exactly as many quoted texts as there are parameters.
-bool readArguments(std::size_t count, std::vector<std::string>& arguments) {
+bool ReadArguments(std::size_t count, std::vector<std::string>& arguments) {
     SMacros_SkipWhite();
     if (SMacros_currChar != '(') return Error(11);
     for (std::size_t i = 0; i < count; ++i) {
@@ -411,7 +411,7 @@ bool readArguments(std::size_t count, std::vector<std::string>& arguments) {
 } // namespace
 
 void SMacros_SetInput(FileIO file) {
-    closeWindow();
+    CloseWindow();
     while (input->sources.size() > 1) {
         FileIO_Close(input->sources.back().file);
         input->sources.pop_back();
@@ -420,37 +420,37 @@ void SMacros_SetInput(FileIO file) {
     input->calls.clear();
     inString = declaring = SMacros_ended = SMacros_unreadable = false;
     expanded = included = 0;
-    startSource(file, ' ', 0);
-    updateEcho();
+    StartSource(file, ' ', 0);
+    UpdateEcho();
     SEchoBuf_ClearBuffer();
 }
 
 void SMacros_GetSpecialChar() {
-    if (!inString && SMacros_window.next != SMacros_window.end && isBlank(*SMacros_window.next)) {
-        const char* next = std::find_if_not(SMacros_window.next, SMacros_window.end, isBlank);
+    if (!inString && SMacros_window.next != SMacros_window.end && IsBlank(*SMacros_window.next)) {
+        const char* next = std::find_if_not(SMacros_window.next, SMacros_window.end, IsBlank);
         if (next != SMacros_window.end) {
             SMacros_window.next = next;
             SMacros_currChar = ' ';
             return;
         }
     }
-    closeWindow();
+    CloseWindow();
     if (input->sources.empty()) {
         Messages_Error("SMacros", 6);
         SMacros_currChar = SMacros_end;
         return;
     }
-    if (callIsRunning()) {
-        SMacros_currChar = nextOfCall();
-    } else if (const int c = nextWithoutComments(); c != endOfFile) {
+    if (CallIsRunning()) {
+        SMacros_currChar = NextOfCall();
+    } else if (const int c = NextWithoutComments(); c != endOfFile) {
         SMacros_currChar = static_cast<char>(c);
     } else if (input->sources.size() > 1) {
-        SMacros_currChar = leaveInclude();
+        SMacros_currChar = LeaveInclude();
     } else {
         SMacros_currChar = SMacros_end;
         SMacros_ended = true;
     }
-    openWindow();
+    OpenWindow();
 }
 
 void SMacros_RawGetChar() {
@@ -464,7 +464,7 @@ void SMacros_RawGetChar() {
 }
 
 void SMacros_SkipWhite() {
-    while (isWhite(SMacros_currChar)) SMacros_GetChar();
+    while (IsWhite(SMacros_currChar)) SMacros_GetChar();
 }
 
 void SMacros_GetString(TextOut text, char quote) {
@@ -492,7 +492,7 @@ void SMacros_GetString(TextOut text, char quote) {
 
 void SMacros_Include(std::string_view name) {
     std::string path(UpToNul(name));
-    if (!expandEnvironment(path)) {
+    if (!ExpandEnvironment(path)) {
         Error(3);
         return;
     }
@@ -510,11 +510,11 @@ void SMacros_Include(std::string_view name) {
         Error(3);
         return;
     }
-    closeWindow();
+    CloseWindow();
     ++included;
-    startSource(file, SMacros_currChar, input->calls.size());
+    StartSource(file, SMacros_currChar, input->calls.size());
     SEchoBuf_PushLineNr(DirAcces_LastFilePath());
-    updateEcho();
+    UpdateEcho();
     Tell(102, "--- enter include [%d] %s", DirAcces_LastFilePath());
     SMacros_GetChar();
 }
@@ -526,8 +526,8 @@ void SMacros_MacroDeclare(SIdPoolId name) {
     }
     Macro macro;
     declaring = true;
-    readHeader(macro);
-    readBody(macro.body);
+    ReadHeader(macro);
+    ReadBody(macro.body);
     declaring = false;
     input->macros[name] = std::move(macro);
 }
@@ -538,11 +538,11 @@ bool SMacros_MacroExpand(SIdPoolId name) {
     if (input->calls.size() == mostCalls || expanded > mostExpanded) return Error(10);
     const Macro& macro = found->second;
     std::vector<std::string> arguments;
-    if (!macro.parameters.empty() && !readArguments(macro.parameters.size(), arguments)) return Error(11);
-    closeWindow();
+    if (!macro.parameters.empty() && !ReadArguments(macro.parameters.size(), arguments)) return Error(11);
+    CloseWindow();
     if (echoing) SEchoBuf_PutChar('!');
     input->calls.push_back({name, &macro, std::move(arguments), SMacros_currChar});
-    updateEcho();
+    UpdateEcho();
     SMacros_currChar = ' ';
     return true;
 }
@@ -552,22 +552,22 @@ bool SMacros_IsMacro(SIdPoolId name) {
 }
 
 bool SMacros_DeleteMacro(SIdPoolId name) {
-    return !isBeingCalled(name) && input->macros.erase(name) > 0;
+    return !IsBeingCalled(name) && input->macros.erase(name) > 0;
 }
 
 bool SMacros_EOM() {
-    return !callIsRunning();
+    return !CallIsRunning();
 }
 
 std::uint32_t SMacros_EchoMode(std::uint32_t mode) {
-    closeWindow();
+    CloseWindow();
     const std::uint32_t before = std::exchange(echoMode, mode);
-    updateEcho();
+    UpdateEcho();
     return before;
 }
 
 void SMacros_SetTexUmlauts(bool on) {
-    closeWindow();
+    CloseWindow();
     umlautsKnown = true;
     umlauts = on;
 }

@@ -11,7 +11,7 @@ constinit bool SOutIn_done = false;
 namespace {
 
 // FALSE at the end of the file.
-bool skipBlanks(FileIO file, char& c) {
+bool SkipBlanks(FileIO file, char& c) {
     do {
         FileIO_ReadChar(file, c);
     } while (FileIO_ioError == ioNone && (c == ' ' || c == '\n'));
@@ -46,15 +46,15 @@ bool SOutIn_WriteVector2D(FileIO file, const SVector& vector) {
 bool SOutIn_ReadVector(FileIO file, SVector& vector) {
     SOutIn_done = false;
     char c = ' ';
-    if (!skipBlanks(file, c)) return false;
+    if (!SkipBlanks(file, c)) return false;
     if (c == '<') {
         FileIO_ReadChar(file, c);
-        if (FileIO_ioError != ioNone || c != '<' || !skipBlanks(file, c)) return false;
+        if (FileIO_ioError != ioNone || c != '<' || !SkipBlanks(file, c)) return false;
     }
     bool found = false;
     for (double* component : {&vector.x, &vector.y, &vector.z}) {
         if (component != &vector.x) {
-            if (!skipBlanks(file, c) || (c == ',' && !skipBlanks(file, c))) return SOutIn_done = found;
+            if (!SkipBlanks(file, c) || (c == ',' && !SkipBlanks(file, c))) return SOutIn_done = found;
         }
         FileIO_UngetChar(file);
         found = OutIn_ReadReal(file, *component) || found;

@@ -33,7 +33,7 @@ bool Check(const RenameScheme* scheme) {
 
 // ---- Matching --------------------------------------------------------------------------------------
 
-bool isOf(CharType type, char c) {
+bool IsOf(CharType type, char c) {
     const bool letter = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
     const bool digit = c >= '0' && c <= '9';
     switch (type) {
@@ -55,12 +55,12 @@ bool isOf(CharType type, char c) {
     return true;
 }
 
-bool areAll(CharType type, std::string_view text) {
-    return std::all_of(text.begin(), text.end(), [&](char c) { return isOf(type, c); });
+bool AreAll(CharType type, std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [&](char c) { return IsOf(type, c); });
 }
 
-bool fitsNumber(const RenameSource& source, std::string_view text) {
-    if (!areAll(CharType::Digit, text)) return false;
+bool FitsNumber(const RenameSource& source, std::string_view text) {
+    if (!AreAll(CharType::Digit, text)) return false;
     if (text.empty()) return true;
     std::uint32_t value = 0;
     if (text.size() > 8) { // only its parity can be told
@@ -73,36 +73,36 @@ bool fitsNumber(const RenameSource& source, std::string_view text) {
     return source.parity == NumParity::None || (source.parity == NumParity::Odd) == (value % 2 == 1);
 }
 
-bool fitsCharacters(const CharProperties& characters, std::string_view text) {
+bool FitsCharacters(const CharProperties& characters, std::string_view text) {
     const char first = text.empty() ? '\0' : text.front(), last = text.empty() ? '\0' : text.back();
-    return isOf(characters.first, first) && isOf(characters.last, last) &&
+    return IsOf(characters.first, first) && IsOf(characters.last, last) &&
            text.find_first_of(characters.excluded) == npos;
 }
 
 bool Fits(const RenameSource& source, std::string_view text) {
     if (source.isString) return text == source.content;
-    if (SRenamOp_IsNumerical(source.keyword)) return fitsNumber(source, text);
+    if (SRenamOp_IsNumerical(source.keyword)) return FitsNumber(source, text);
     switch (source.keyword) {
     case Delimiter:
         return source.delimiter.starts_with(text);
     case Letters:
-        return areAll(CharType::Letter, text);
+        return AreAll(CharType::Letter, text);
     case Variant:
         return std::find(source.variants.begin(), source.variants.end(), text) != source.variants.end();
     default:
-        return fitsCharacters(source.characters, text);
+        return FitsCharacters(source.characters, text);
     }
 }
 
-std::size_t shortestOf(const RenameSource& source) {
+std::size_t ShortestOf(const RenameSource& source) {
     if (source.isString) return source.content.size();
     return source.lengths.empty() ? source.shortest : source.lengths.front();
 }
-std::size_t longestOf(const RenameSource& source) {
+std::size_t LongestOf(const RenameSource& source) {
     if (source.isString) return source.content.size();
     return source.lengths.empty() ? source.longest : source.lengths.back();
 }
-bool isDelimiter(const RenameSource& source) {
+bool IsDelimiter(const RenameSource& source) {
     return !source.isString && source.keyword == Delimiter;
 }
 
@@ -129,8 +129,8 @@ private:
     bool tryLengths(std::size_t index, std::size_t start, bool mayBeMissing) {
         RenameSource& source = *sources_[index];
         const std::size_t rest = name_.size() - start;
-        const std::size_t shortest = shortestOf(source), longest = std::min(longestOf(source), rest);
-        const bool canSkip = isDelimiter(source) && mayBeMissing;
+        const std::size_t shortest = ShortestOf(source), longest = std::min(LongestOf(source), rest);
+        const bool canSkip = IsDelimiter(source) && mayBeMissing;
         if (rest < shortest && !canSkip) return false;
 
         const auto take = [&](std::size_t length, bool nextMayBeMissing) {
@@ -148,7 +148,7 @@ private:
             return false;
         }
         std::size_t delimiter = npos;
-        if (index + 1 < sources_.size() && isDelimiter(*sources_[index + 1]))
+        if (index + 1 < sources_.size() && IsDelimiter(*sources_[index + 1]))
             delimiter = StringOp_StringPos(name_.substr(start), sources_[index + 1]->delimiter);
         for (std::size_t length = shortest; length <= longest; ++length)
             if (take(length, delimiter >= length)) return true;
@@ -177,7 +177,7 @@ struct FormulaContext {
     std::int32_t value;
 };
 
-template <SegmentKeyword keyword> std::int32_t numberOf(void* context) {
+template <SegmentKeyword keyword> std::int32_t NumberOf(void* context) {
     return SRename_VariableIntValue(&static_cast<FormulaContext*>(context)->scheme, keyword);
 }
 
@@ -189,9 +189,9 @@ struct Variables {
     Variables() {
         SFormula_AddIntVar(assigns, variableNames[0],
                            [](void* context) { return static_cast<FormulaContext*>(context)->value; });
-        SFormula_AddIntVar(assigns, variableNames[1], numberOf<Num1>);
-        SFormula_AddIntVar(assigns, variableNames[2], numberOf<Num2>);
-        SFormula_AddIntVar(assigns, variableNames[3], numberOf<Counter>);
+        SFormula_AddIntVar(assigns, variableNames[1], NumberOf<Num1>);
+        SFormula_AddIntVar(assigns, variableNames[2], NumberOf<Num2>);
+        SFormula_AddIntVar(assigns, variableNames[3], NumberOf<Counter>);
     }
 };
 constinit Lasting<Variables> variables;
@@ -302,7 +302,7 @@ bool Apply(const RenameScheme& scheme, RenameDestination& destination) {
 
 // ---- Editing ---------------------------------------------------------------------------------------
 
-template <class Segment> auto placeOf(std::list<Segment>& list, const Segment* segment) {
+template <class Segment> auto PlaceOf(std::list<Segment>& list, const Segment* segment) {
     return std::find_if(list.begin(), list.end(), [&](const Segment& other) { return &other == segment; });
 }
 
@@ -358,8 +358,8 @@ bool SRename_Match(RenameScheme* scheme, std::string_view name) {
     if (scheme->sources.empty()) return false;
     std::uint64_t shortest = 0, longest = 0;
     for (const RenameSource& source : scheme->sources) {
-        if (!isDelimiter(source)) shortest += shortestOf(source);
-        longest += longestOf(source);
+        if (!IsDelimiter(source)) shortest += ShortestOf(source);
+        longest += LongestOf(source);
     }
     return name.size() >= shortest && name.size() <= longest &&
            Matcher(scheme->sources, name).match(0, 0, true);
@@ -474,7 +474,7 @@ RenameDestination* SRename_InsertDstSeg(RenameScheme& scheme, std::size_t positi
 
 bool SRename_MoveDstSeg(RenameScheme& scheme, const RenameDestination* destination, std::size_t position) {
     std::list<RenameDestination>& list = scheme.destinations;
-    const auto old = placeOf(list, destination);
+    const auto old = PlaceOf(list, destination);
     if (position == 0 || old == list.end()) return Fail(Error::NoSegment);
     const auto oldPosition = static_cast<std::size_t>(std::distance(list.begin(), old)) + 1;
     if (oldPosition <= position && position >= 2) --position;
@@ -487,7 +487,7 @@ bool SRename_MoveDstSeg(RenameScheme& scheme, const RenameDestination* destinati
 }
 
 void SRename_DestroySeg(RenameScheme& scheme, const RenameSource* source) {
-    const auto found = placeOf(scheme.sources, source);
+    const auto found = PlaceOf(scheme.sources, source);
     SRename_error = found == scheme.sources.end() ? Error::NoSegment : Error::None;
     if (found == scheme.sources.end()) return;
     scheme.destinations.remove_if(
@@ -496,7 +496,7 @@ void SRename_DestroySeg(RenameScheme& scheme, const RenameSource* source) {
 }
 
 void SRename_DestroySeg(RenameScheme& scheme, const RenameDestination* destination) {
-    const auto found = placeOf(scheme.destinations, destination);
+    const auto found = PlaceOf(scheme.destinations, destination);
     SRename_error = found == scheme.destinations.end() ? Error::NoSegment : Error::None;
     if (found != scheme.destinations.end()) scheme.destinations.erase(found);
 }

@@ -76,7 +76,7 @@ constexpr Tables tables = [] {
     return t;
 }();
 
-ScannerSymbol pairOf(char first, char second) {
+ScannerSymbol PairOf(char first, char second) {
     struct Pair {
         char first, second;
         ScannerSymbol symbol;
@@ -93,11 +93,11 @@ ScannerSymbol pairOf(char first, char second) {
     return Other;
 }
 
-Class classOf(char c) {
+Class ClassOf(char c) {
     return tables.classes[static_cast<unsigned char>(c)];
 }
 
-bool isDigit(char c) {
+bool IsDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
@@ -121,7 +121,7 @@ SIdPoolId Identify(std::string_view name) {
     return entry.id;
 }
 
-void readName() {
+void ReadName() {
     std::array<char, 128> name;
     std::size_t length = 0;
     do {
@@ -145,9 +145,9 @@ constexpr auto powersOfTen = [] {
     return powers;
 }();
 
-void readNumber() {
+void ReadNumber() {
     std::uint64_t digits = 0;
-    for (; isDigit(SMacros_currChar); SMacros_GetChar())
+    for (; IsDigit(SMacros_currChar); SMacros_GetChar())
         digits = digits * 10 + static_cast<unsigned>(SMacros_currChar - '0');
     double value = static_cast<double>(digits);
     std::int64_t exponent = 0;
@@ -155,7 +155,7 @@ void readNumber() {
     Scanner_currNumber64Valid = true;
     if (SMacros_currChar == '.') {
         Scanner_currNumber64Valid = false;
-        for (SMacros_GetChar(); isDigit(SMacros_currChar); SMacros_GetChar()) {
+        for (SMacros_GetChar(); IsDigit(SMacros_currChar); SMacros_GetChar()) {
             value = value * 10 + (SMacros_currChar - '0');
             --exponent;
         }
@@ -166,7 +166,7 @@ void readNumber() {
         const bool negative = SMacros_currChar == '-';
         if (negative || SMacros_currChar == '+') SMacros_GetChar();
         std::uint32_t moved = 0;
-        for (; isDigit(SMacros_currChar); SMacros_GetChar())
+        for (; IsDigit(SMacros_currChar); SMacros_GetChar())
             moved = moved * 10 + static_cast<unsigned>(SMacros_currChar - '0');
         exponent += negative ? -std::int64_t{moved} : std::int64_t{moved};
     }
@@ -176,7 +176,7 @@ void readNumber() {
     Scanner_currNumber = value;
 }
 
-void readString() {
+void ReadString() {
     const char quote = SMacros_currChar;
     if (longStrings) {
         SMacros_GetString(Scanner_currLSTR, quote);
@@ -189,7 +189,7 @@ void readString() {
 }
 
 // These two are FALSE when what must follow is missing; it is then the current symbol.
-bool declareMacro() {
+bool DeclareMacro() {
     builtInFeatures = false; // the name of an older macro is no call
     Scanner_GetSym();
     builtInFeatures = true;
@@ -216,10 +216,10 @@ bool Include() {
 }
 
 // FALSE when the name was an instruction to the lexer, and the next symbol is to be read.
-bool classifyName() {
+bool ClassifyName() {
     const SIdPoolId name = Scanner_currIdent;
     if (builtInFeatures) {
-        if (name == words->macro) return !declareMacro();
+        if (name == words->macro) return !DeclareMacro();
         if (name == words->include && !including) return !Include();
         if (SMacros_IsMacro(name) && SMacros_MacroExpand(name)) return false;
     }
@@ -245,19 +245,19 @@ void Scanner_SetInput(FileIO file) {
 void Scanner_GetSym() {
     SEchoBuf_Mark();
     for (;;) {
-        while (classOf(SMacros_currChar) == Class::White) SMacros_GetChar();
+        while (ClassOf(SMacros_currChar) == Class::White) SMacros_GetChar();
         const char c = SMacros_currChar;
-        switch (classOf(c)) {
+        switch (ClassOf(c)) {
         case Class::Letter:
-            readName();
-            if (!classifyName()) continue;
+            ReadName();
+            if (!ClassifyName()) continue;
             return;
         case Class::Digit:
-            readNumber();
+            ReadNumber();
             Scanner_currSym = Number;
             return;
         case Class::Quote:
-            readString();
+            ReadString();
             Scanner_currSym = String;
             return;
         case Class::End:
@@ -265,7 +265,7 @@ void Scanner_GetSym() {
             return;
         case Class::Operator:
             SMacros_GetChar();
-            Scanner_currSym = pairOf(c, SMacros_currChar);
+            Scanner_currSym = PairOf(c, SMacros_currChar);
             if (Scanner_currSym != Other) {
                 SMacros_GetChar();
                 return;

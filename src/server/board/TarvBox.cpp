@@ -77,13 +77,13 @@ Owned<FVmessage> Unnumbered(FVmessageCategory category, std::string_view text) {
     return FVmessage_Create(category, "TarvBox", FVmessage_noNumber, text);
 }
 
-void resetDebug(TarvBox& box) {
+void ResetDebug(TarvBox& box) {
     TarvDebugImage_Close(box.debugImage, false);
     box.firstSkip = true;
 }
 
 // Lengths become whole steps, halves upwards. They come from outside and may be anything, also no number.
-double toSteps(double length, double stepSize) {
+double ToSteps(double length, double stepSize) {
     return std::trunc(length / stepSize + 0.5);
 }
 
@@ -94,9 +94,9 @@ std::int64_t Shown(double steps) {
 }
 
 // A target between 0 and the limit, as the board counts it.
-bool targetInSteps(TarvBox* box, std::string_view operation, std::string_view drive, double position,
+bool TargetInSteps(TarvBox* box, std::string_view operation, std::string_view drive, double position,
                    double stepSize, std::uint32_t offset, std::uint32_t limit, std::uint32_t& target) {
-    const double exact = toSteps(position, stepSize) + offset;
+    const double exact = ToSteps(position, stepSize) + offset;
     if (exact >= 0 && exact < limit) {
         target = static_cast<std::uint32_t>(exact);
         return true;
@@ -158,7 +158,7 @@ constexpr DriveFunctions focus{"focus",
 
 bool Move(TarvBox* box, const DriveFunctions& drive, DriveSpeed speed, double distance) {
     const std::string operation = std::string(drive.name) + "Move";
-    const double exact = toSteps(distance, drive.stepSize());
+    const double exact = ToSteps(distance, drive.stepSize());
     if (!(std::abs(exact) <= std::numeric_limits<std::int32_t>::max())) {
         TarvBox_SetLastError(box, operation, SPrintf_Format("%d steps are too many", Shown(exact)));
         return false;
@@ -170,7 +170,7 @@ bool Move(TarvBox* box, const DriveFunctions& drive, DriveSpeed speed, double di
         [&](TarvBoxSimulator* client) { return drive.simulateMove(client, speed, steps); });
 }
 
-bool moveAbsolute(TarvBox* box, const DriveFunctions& functions, DriveSpeed speed, double position) {
+bool MoveAbsolute(TarvBox* box, const DriveFunctions& functions, DriveSpeed speed, double position) {
     if (!box) return false;
     const std::string operation = std::string(functions.name) + "MoveAbsolute";
     const Drive& drive = box->*functions.drive;
@@ -179,7 +179,7 @@ bool moveAbsolute(TarvBox* box, const DriveFunctions& functions, DriveSpeed spee
         return false;
     }
     std::uint32_t target = 0;
-    return targetInSteps(box, operation, functions.name, position, functions.stepSize(), drive.offset,
+    return TargetInSteps(box, operation, functions.name, position, functions.stepSize(), drive.offset,
                          drive.maxSteps, target) &&
            Command(
                box, operation,
@@ -198,7 +198,7 @@ void Stop(TarvBox* box, const DriveFunctions& drive, DriveStop stop) {
         [&](TarvBoxSimulator* client) { drive.simulateStop(client, stop); });
 }
 
-bool setSignalPolarities(TarvBox* box, const DriveFunctions& drive, std::string_view operation,
+bool SetSignalPolarities(TarvBox* box, const DriveFunctions& drive, std::string_view operation,
                          std::uint32_t polarities) {
     return Command(
         box, operation,
@@ -206,7 +206,7 @@ bool setSignalPolarities(TarvBox* box, const DriveFunctions& drive, std::string_
         [&](TarvBoxSimulator* client) { return drive.simulateSetSignalPolarities(client, polarities); });
 }
 
-bool setConfig(TarvBox* box, const DriveFunctions& drive, std::string_view operation,
+bool SetConfig(TarvBox* box, const DriveFunctions& drive, std::string_view operation,
                const FVstepperConfig& config) {
     if (!box) return false;
     std::string reason;
@@ -231,7 +231,7 @@ bool setConfig(TarvBox* box, const DriveFunctions& drive, std::string_view opera
 // The first failure may be an earlier command's, whose answer was still to come. Positions then count from
 // the origin; what lies before it counts as 0.
 template <class Status, class Board, class Simulator>
-void readDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusReading reading, Status& status,
+void ReadDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusReading reading, Status& status,
                Board board, Simulator simulator) {
     if (box.simulator) simulator(box.simulator, reading, status);
     bool ok = bool(box.simulator);
@@ -244,7 +244,7 @@ void readDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusRea
     drive.calibrated = status.referenceComplete;
 }
 
-bool sendConfiguration(TarvBox* box) {
+bool SendConfiguration(TarvBox* box) {
     FVstepperConfig advance, focus;
     FVconfiguration_GetAdvanceStepper(advance);
     FVconfiguration_GetFocusStepper(focus);
@@ -266,7 +266,7 @@ void TarvBox_Body() {
 void Free(TarvBox* box) noexcept {
     bool ignored = false;
     if (box->board) tarv_close(box->board, box->rebootOption, &ignored);
-    resetDebug(*box);
+    ResetDebug(*box);
     FreeRecord(box);
 }
 
@@ -289,7 +289,7 @@ Owned<TarvBox> TarvBox_Open(bool simulate, std::string_view simulatorHost, std::
             return nullptr;
         }
     }
-    if (!sendConfiguration(box)) {
+    if (!SendConfiguration(box)) {
         message = std::move(box->lastError);
         return nullptr;
     }
@@ -397,13 +397,13 @@ void TarvBox_GetStatus(TarvBox* box, TarvStatus& status) {
 
 void TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status) {
     TarvBox_InitAxialStatus(status);
-    readDrive(*box, "getAxialStatus", box->advance, reading, status, tarv_getAxialStatus,
+    ReadDrive(*box, "getAxialStatus", box->advance, reading, status, tarv_getAxialStatus,
               TarvBoxSimulator_GetAxialStatus);
 }
 
 void TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& status) {
     TarvBox_InitFocusStatus(status);
-    readDrive(*box, "getFocusStatus", box->focus, reading, status, tarv_getFocusStatus,
+    ReadDrive(*box, "getFocusStatus", box->focus, reading, status, tarv_getFocusStatus,
               TarvBoxSimulator_GetFocusStatus);
 }
 
@@ -432,7 +432,7 @@ bool TarvBox_PrepareEngraving(TarvBox* box, const TarvEngraveParameters& paramet
 void TarvBox_PrepareImageStoring(TarvBox* box, const ImageParameters& parameters) {
     if (!box) return;
     TarvBoxSimulator_PrepareImageStoring(box->simulator, parameters);
-    resetDebug(*box);
+    ResetDebug(*box);
     if (parameters.beamCount > 0 && parameters.pixelX > 0 && parameters.pixelY > 0 &&
         DirAcces_CheckFlag("FOTRAVO_DEBUG"))
         box->debugImage = TarvDebugImage_Create(parameters);
@@ -462,7 +462,7 @@ std::uint32_t TarvBox_GetPlottedBuffers(TarvBox* box) {
 bool TarvBox_SkipToEngravingPosition(TarvBox* box, double position) {
     std::uint32_t target = 0;
     if (!box ||
-        !targetInSteps(box, "skipToEngravingPosition", "axial", position, FVconfiguration_AdvanceStepSize(),
+        !TargetInSteps(box, "skipToEngravingPosition", "axial", position, FVconfiguration_AdvanceStepSize(),
                        box->advance.offset, std::numeric_limits<std::int32_t>::max(), target))
         return false;
     const bool done = Command(
@@ -508,7 +508,7 @@ bool TarvBox_FillNextBuffer(TarvBox* box, BytesIn buffer, bool blockDone) {
 void TarvBox_SignalEndOfDownloads(TarvBox* box) {
     Ask(box, "signalEndOfDownloads", logged, tarv_signalEndOfDownloads,
         TarvBoxSimulator_SignalEndOfDownloads);
-    if (box && box->debugImage) resetDebug(*box);
+    if (box && box->debugImage) ResetDebug(*box);
 }
 
 bool TarvBox_AllBuffersPlotted(TarvBox* box, bool* failed) {
@@ -552,10 +552,10 @@ bool TarvBox_FocusMove(TarvBox* box, DriveSpeed speed, double distance) {
 }
 
 bool TarvBox_AxialMoveAbsolute(TarvBox* box, DriveSpeed speed, double position) {
-    return moveAbsolute(box, axial, speed, position);
+    return MoveAbsolute(box, axial, speed, position);
 }
 bool TarvBox_FocusMoveAbsolute(TarvBox* box, DriveSpeed speed, double position) {
-    return moveAbsolute(box, focus, speed, position);
+    return MoveAbsolute(box, focus, speed, position);
 }
 
 void TarvBox_AxialStop(TarvBox* box, DriveStop mode) {
@@ -587,17 +587,17 @@ void TarvBox_SetFocusOffset(TarvBox* box, std::uint32_t steps) {
 }
 
 bool TarvBox_SetAxialSignalPolarities(TarvBox* box, std::uint32_t polarities) {
-    return setSignalPolarities(box, axial, "setAxialSignalPolarities", polarities);
+    return SetSignalPolarities(box, axial, "setAxialSignalPolarities", polarities);
 }
 bool TarvBox_SetFocusSignalPolarities(TarvBox* box, std::uint32_t polarities) {
-    return setSignalPolarities(box, focus, "setFocusSignalPolarities", polarities);
+    return SetSignalPolarities(box, focus, "setFocusSignalPolarities", polarities);
 }
 
 bool TarvBox_SetAxialConfig(TarvBox* box, const FVstepperConfig& config) {
-    return setConfig(box, axial, "setAxialConfig", config);
+    return SetConfig(box, axial, "setAxialConfig", config);
 }
 bool TarvBox_SetFocusConfig(TarvBox* box, const FVstepperConfig& config) {
-    return setConfig(box, focus, "setFocusConfig", config);
+    return SetConfig(box, focus, "setFocusConfig", config);
 }
 
 bool TarvBox_CheckStepperConfig(const FVstepperConfig& config, TextOut reason) {

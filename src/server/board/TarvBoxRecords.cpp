@@ -41,11 +41,11 @@ constexpr std::array<std::string_view, 13> focusStateNames{
 constexpr std::uint8_t firstAxialError = 11, firstFocusError = 7;
 
 template <std::size_t N>
-std::string_view nameOf(const std::array<std::string_view, N>& names, std::uint8_t state) {
+std::string_view NameOf(const std::array<std::string_view, N>& names, std::uint8_t state) {
     return state < N ? names[state] : "unknown";
 }
 
-Owned<FVmessage> driveError(std::uint32_t number, std::string_view text, bool calibrated,
+Owned<FVmessage> DriveError(std::uint32_t number, std::string_view text, bool calibrated,
                             std::string_view collision, std::string_view state) {
     Owned<FVmessage> message = FVmessage_Create(FVmessageCategory::Error, "TarvBox", number, text);
     if (!calibrated)
@@ -99,11 +99,11 @@ void TarvBox_InitImageParameters(ImageParameters& parameters) {
 }
 
 void TarvBox_AxialStatusToString(std::uint8_t state, TextOut name) {
-    name.set(nameOf(axialStateNames, state));
+    name.set(NameOf(axialStateNames, state));
 }
 
 void TarvBox_FocusStatusToString(std::uint8_t state, TextOut name) {
-    name.set(nameOf(focusStateNames, state));
+    name.set(NameOf(focusStateNames, state));
 }
 
 bool TarvBox_IsAxialErrorState(std::uint8_t state) {
@@ -123,15 +123,15 @@ bool TarvBox_HasError(const TarvBoxStatus& status, Owned<FVmessage>& message) {
     const AxialStatus& advance = status.advance;
     const FocusStatus& focus = status.focus;
     if (!advance.referenceComplete || TarvBox_IsAxialErrorState(advance.axialState)) {
-        const std::string_view name = nameOf(axialStateNames, advance.axialState);
-        message = driveError(3, "Advance error: %s", advance.referenceComplete,
+        const std::string_view name = NameOf(axialStateNames, advance.axialState);
+        message = DriveError(3, "Advance error: %s", advance.referenceComplete,
                              name == "error_vini0"   ? "VINI0"
                              : name == "error_vinik" ? "VINIK"
                                                      : "",
                              name);
     } else if (!focus.referenceComplete || TarvBox_IsFocusErrorState(focus.focusState)) {
-        const std::string_view name = nameOf(focusStateNames, focus.focusState);
-        message = driveError(4, "Focus error: %s", focus.referenceComplete,
+        const std::string_view name = NameOf(focusStateNames, focus.focusState);
+        message = DriveError(4, "Focus error: %s", focus.referenceComplete,
                              name == "error_fini0"     ? "FINI0"
                              : name == "error_finik"   ? "FINIK"
                              : name == "error_finimax" ? "FINIMAX"

@@ -61,7 +61,7 @@ bool Send(TarvBoxSimulator& client, const FVrequest* request) {
     return false;
 }
 
-Owned<FVrequest> waitForAnswer(TarvBoxSimulator& client, const FVrequest* request) {
+Owned<FVrequest> WaitForAnswer(TarvBoxSimulator& client, const FVrequest* request) {
     std::int32_t left = answerTime;
     if (!Socket_WaitAvailable(*client.connection, 4, left)) {
         logError(request, 3, "no response within %s ms", answerTime);
@@ -119,7 +119,7 @@ public:
 
 private:
     Owned<FVrequest> query() {
-        return client_ && Send(*client_, request_) ? waitForAnswer(*client_, request_) : nullptr;
+        return client_ && Send(*client_, request_) ? WaitForAnswer(*client_, request_) : nullptr;
     }
 
     template <class Value> Value result(bool (*get)(FVrequest*, std::string_view, Value&)) {
@@ -162,7 +162,7 @@ void Read(TarvBoxSimulator* client, std::string_view name, StatusReading reading
 }
 
 // One buffer or jump more on the board.
-void countDown(TarvBoxSimulator& client) {
+void CountDown(TarvBoxSimulator& client) {
     if (client.freeBuffers > 0) --client.freeBuffers;
 }
 
@@ -252,11 +252,11 @@ void TarvBoxSimulator_FillNextBuffer(TarvBoxSimulator& client, BytesIn buffer, b
         .add("blockDone", FVparameter_CreateBool(blockDone))
         .add("buffer", FVparameter_CreateByteArray(buffer))
         .command();
-    countDown(client);
+    CountDown(client);
 }
 void TarvBoxSimulator_SkipToEngravingPosition(TarvBoxSimulator& client, std::int32_t position) {
     Request(&client, "skipToEngravingPosition").add("position", FVparameter_CreateInt(position)).command();
-    countDown(client);
+    CountDown(client);
 }
 
 void TarvBoxSimulator_SignalEndOfDownloads(TarvBoxSimulator* client) {

@@ -53,7 +53,7 @@ void Warn(std::string_view text) {
     OutIn_WriteStringLn(FileIO_stderr, text);
 }
 
-std::string imageDirectory() {
+std::string ImageDirectory() {
     const std::string directory = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "fotravo.debug");
     DirAcces_MkDir(directory);
     if (DirAcces_dirError == dirNone)
@@ -64,18 +64,18 @@ std::string imageDirectory() {
 }
 
 // "job_1-repeat2-head0.qtf"; the ending tells the images of a set apart.
-std::string imageName(const ImageParameters& parameters, std::string_view ending) {
+std::string ImageName(const ImageParameters& parameters, std::string_view ending) {
     std::string name = parameters.qgfName.str() + "_" + std::to_string(parameters.areaIndex + 1);
     if (parameters.repeatIndex >= 0) name += "-repeat" + std::to_string(parameters.repeatIndex + 1);
     return name.append(ending).append(".qtf");
 }
 
-bool addImage(TarvDebugImage& set, const ImageParameters& parameters, std::string_view ending) {
-    const std::string directory = imageDirectory();
+bool AddImage(TarvDebugImage& set, const ImageParameters& parameters, std::string_view ending) {
+    const std::string directory = ImageDirectory();
     std::string temporary;
     SFilMisc_CreateTmpNameWD(temporary, "");
     Image& image = set.images.emplace_back();
-    image.name = DirAcces_IncludePath(directory, imageName(parameters, ending));
+    image.name = DirAcces_IncludePath(directory, ImageName(parameters, ending));
     image.temporary = DirAcces_IncludePath(directory, temporary);
     STileFilParams params;
     params.width = static_cast<std::int32_t>(set.pixels);
@@ -89,7 +89,7 @@ bool addImage(TarvDebugImage& set, const ImageParameters& parameters, std::strin
     return bool(image.file);
 }
 
-bool addImages(TarvDebugImage& set, const ImageParameters& parameters) {
+bool AddImages(TarvDebugImage& set, const ImageParameters& parameters) {
     const auto lanes = std::span(parameters.beamMapping).first(parameters.beamCount);
     const std::size_t heads = parameters.twinHeadMode && !parameters.separateFiles ? 2 : 1;
     const std::size_t perImage = parameters.separateFiles ? 1 : lanes.size() / heads;
@@ -102,10 +102,10 @@ bool addImages(TarvDebugImage& set, const ImageParameters& parameters) {
     }
     if (parameters.separateFiles)
         return std::ranges::all_of(lanes, [&](std::int32_t lane) {
-            return addImage(set, parameters, lane < 0 ? "" : "-beam" + std::to_string(lane));
+            return AddImage(set, parameters, lane < 0 ? "" : "-beam" + std::to_string(lane));
         });
-    if (heads == 1) return addImage(set, parameters, "");
-    return addImage(set, parameters, "-head0") && addImage(set, parameters, "-head1");
+    if (heads == 1) return AddImage(set, parameters, "");
+    return AddImage(set, parameters, "-head0") && AddImage(set, parameters, "-head1");
 }
 
 void Discard(TarvDebugImage& set) {
@@ -125,7 +125,7 @@ Owned<TarvDebugImage> TarvDebugImage_Create(const ImageParameters& parameters) {
         set->height += std::int64_t{parameters.interleave - 1} * parameters.beamCount;
     set->advancePerRotation = parameters.advancePerRotation;
     set->scan = SScan_Create(1, set->pixels, false);
-    if (set->scan && addImages(*set, parameters)) return set;
+    if (set->scan && AddImages(*set, parameters)) return set;
     Discard(*set);
     return nullptr;
 }

@@ -48,11 +48,11 @@ struct FVmachine {
 
 namespace {
 
-Owned<FVmessage> linkMessage(FVmessageCategory category, std::uint32_t number, std::string_view text) {
+Owned<FVmessage> LinkMessage(FVmessageCategory category, std::uint32_t number, std::string_view text) {
     return FVmessage_Create(category, "FVmachine", number, text);
 }
 
-void acceptClient(FVmachine& machine) {
+void AcceptClient(FVmachine& machine) {
     Owned<SocketConnection> connection = Socket_AcceptConn(*machine.service);
     if (!connection) return;
     Client& client = machine.client.emplace();
@@ -62,7 +62,7 @@ void acceptClient(FVmachine& machine) {
     Socket_EndWhenSilent(client.connection, silence);
     if (!Socket_SetNoDelay(client.connection, true))
         FVlog_LogMessage(
-            FVlog_log, linkMessage(FVmessageCategory::Warning, 1,
+            FVlog_log, LinkMessage(FVmessageCategory::Warning, 1,
                                    "Cannot set socket option TCP_NODELAY for connection to Fotravo (Java)"));
 }
 
@@ -98,7 +98,7 @@ bool Send(FVmachine* machine, const FVrequest* request, bool flush) {
     return bytes.size() + 4 <= Socket_OutBufferFree(connection) && FVrequest_Send(request, connection, flush);
 }
 
-void sendValue(FVmachine* machine, std::string_view name, std::string_view parameter,
+void SendValue(FVmachine* machine, std::string_view name, std::string_view parameter,
                Owned<FVparameter> value) {
     if (!machine || !machine->client) return;
     const Owned<FVrequest> request = FVrequest_Create(name, FVmachine_peerName);
@@ -106,7 +106,7 @@ void sendValue(FVmachine* machine, std::string_view name, std::string_view param
     Send(machine, request, false);
 }
 
-bool isComplete(const FVmachineStatus& status) {
+bool IsComplete(const FVmachineStatus& status) {
     return std::abs(status.engraving.areaDonePercent - 100.0) < 1e-6;
 }
 
@@ -178,7 +178,7 @@ Owned<FVmachine> FVmachine_Create(Owned<FVmessage>& message) {
     machine->service = Socket_SetupService(port, ringSize);
     if (machine->service) return machine;
     message =
-        FVmessage_With(linkMessage(FVmessageCategory::Error, 2,
+        FVmessage_With(LinkMessage(FVmessageCategory::Error, 2,
                                    "Cannot setup socket service at port %s (connection to Fotravo (Java))"),
                        std::uint32_t{port});
     return nullptr;
@@ -200,7 +200,7 @@ std::uint32_t FVmachine_FrontEndNumber(const FVmachine* machine) {
 bool FVmachine_ReceiveRequest(FVmachine* machine, Owned<FVrequest>& request) {
     request = nullptr;
     if (!machine) return false;
-    if (!machine->client) acceptClient(*machine);
+    if (!machine->client) AcceptClient(*machine);
     if (!machine->client) return false;
     Client& client = *machine->client;
 
@@ -239,7 +239,7 @@ void FVmachine_SendStatus(FVmachine* machine, const FVmachineStatus& status) {
         FVrequest_AddRecord(request, &status, statusDef);
     } else {
         FVrequest_AddChangedRecordFields(request, &status, &last, statusDef);
-        if (isComplete(status) && !isComplete(last))
+        if (IsComplete(status) && !IsComplete(last))
             FVrequest_AddParameter(request, "engravingAreaDonePercent",
                                    FVparameter_CreateReal(status.engraving.areaDonePercent));
     }
@@ -282,11 +282,11 @@ void FVmachine_SendMessage(FVmachine* machine, const FVmessage* message) {
 }
 
 void FVmachine_SetLaserLampCurrent(FVmachine* machine, double current) {
-    sendValue(machine, "setLaserLampCurrent", "laserLampCurrent", FVparameter_CreateReal(current));
+    SendValue(machine, "setLaserLampCurrent", "laserLampCurrent", FVparameter_CreateReal(current));
 }
 
 void FVmachine_SetRotations(FVmachine* machine, double rotations) {
-    sendValue(machine, "setRotations", "rotations", FVparameter_CreateReal(rotations));
+    SendValue(machine, "setRotations", "rotations", FVparameter_CreateReal(rotations));
 }
 
 void FVmachine_SetSignal(FVmachine* machine, FVsignal signal, bool value) {
@@ -308,5 +308,5 @@ void FVmachine_SendSignals(FVmachine* machine, std::initializer_list<std::pair<F
 }
 
 void FVmachine_LogEngravingEnd(FVmachine* machine, bool successful) {
-    sendValue(machine, "logEngravingEnd", "successful", FVparameter_CreateBool(successful));
+    SendValue(machine, "logEngravingEnd", "successful", FVparameter_CreateBool(successful));
 }

@@ -18,7 +18,7 @@ namespace {
 constexpr std::string_view micrometres = "\xB5m"; // ISO 8859-1, as all texts on this connection
 constexpr std::size_t longestLine = 255, longestName = 127;
 
-bool sendLines(FVmachine* machine, Owned<FVparameter> lines, bool apart) {
+bool SendLines(FVmachine* machine, Owned<FVparameter> lines, bool apart) {
     const Owned<FVrequest> request = FVrequest_Create("logMessages", FVmachine_peerName);
     FVrequest_AddParameter(request, "messages", std::move(lines));
     if (apart) {
@@ -28,14 +28,14 @@ bool sendLines(FVmachine* machine, Owned<FVparameter> lines, bool apart) {
     return FVmachine_SendRequest(machine, request, false);
 }
 
-std::string nameOf(std::string_view description) {
+std::string NameOf(std::string_view description) {
     std::string directory, name;
     DirAcces_ExcludePath(description, directory, name);
     SFilMisc_StripAnySuffix(name);
     return name.substr(0, longestName);
 }
 
-std::string helixCompensation(FLHelixCompensationMode mode) {
+std::string HelixCompensation(FLHelixCompensationMode mode) {
     if (mode == FLHelixCompensationMode::Standard) return "standard";
     if (mode != FLHelixCompensationMode::Randomized) return "none";
     double fraction = 0;
@@ -80,7 +80,7 @@ void FVmachine_AddRealArrayParameter(FVparameter* lines, std::string_view label,
 void FVmachine_LogEngravingStart(FVmachine* machine, TarvBox* box, const FLNTFParams& job,
                                  std::uint32_t areaCount, std::string_view mode) {
     const Owned<FVrequest> start = FVrequest_Create("logEngravingStart", FVmachine_peerName);
-    FVrequest_AddParameter(start, "name", FVparameter_CreateString(nameOf(job.Description)));
+    FVrequest_AddParameter(start, "name", FVparameter_CreateString(NameOf(job.Description)));
     if (!FVmachine_SendRequest(machine, start, false)) return;
 
     Owned<FVparameter> lines = FVparameter_CreateDynamicArray(40);
@@ -126,7 +126,7 @@ void FVmachine_LogEngravingStart(FVmachine* machine, TarvBox* box, const FLNTFPa
     }
     addInt("Shifted track repeat mode", job.ShiftedTrackRepeatMode);
     addText("Advance mode", job.AdvanceMode == FLAdvanceMode::Block ? "Block" : "Spiral/Helix");
-    addText("Helix compensation", helixCompensation(job.HelixCompensationMode));
+    addText("Helix compensation", HelixCompensation(job.HelixCompensationMode));
     addInt("Area count", static_cast<std::int32_t>(areaCount));
     addInt("Layer count", job.layer.layerCount);
     addInt("Interrupt after track", job.InterruptAfterTrack);
@@ -144,7 +144,7 @@ void FVmachine_LogEngravingStart(FVmachine* machine, TarvBox* box, const FLNTFPa
     addText("TarvBox firmware version", text);
     addText("TarvBoxServer version", Version_GetVersionString());
     addText("Fotravo version", "<VERSION>"); // the front-end fills it in
-    sendLines(machine, std::move(lines), false);
+    SendLines(machine, std::move(lines), false);
 }
 
 void FVmachine_LogAreaParameter(FVmachine* machine, std::int32_t axialPixel, std::int32_t interleave,
@@ -197,5 +197,5 @@ void FVmachine_LogAreaParameter(FVmachine* machine, std::int32_t axialPixel, std
         addInt("Beam count", beamCount);
         addInt("Track repeat", job.TrackRepeat);
     }
-    sendLines(machine, std::move(lines), true);
+    SendLines(machine, std::move(lines), true);
 }

@@ -46,7 +46,7 @@ template <class T, std::size_t N> const Field<T>* Find(const Field<T> (&fields)[
     return nullptr;
 }
 
-std::uint32_t readNumber(std::uint32_t otherwise) {
+std::uint32_t ReadNumber(std::uint32_t otherwise) {
     SDataIO_ReadCard(otherwise);
     return otherwise;
 }
@@ -119,12 +119,12 @@ void FLEngrPrm_ReadParams(FLEngraveParams& params, SIdPoolId field) {
     if (field == inversId) return SDataIO_ReadBool(params.NotInverse);
     if (field == trackRepeatId) return SDataIO_ReadInt(params.TrackRepeat);
     if (field == advanceModeId) {
-        params.AdvanceMode = readNumber(0) == 1 ? FLAdvanceMode::Block : FLAdvanceMode::Helix;
+        params.AdvanceMode = ReadNumber(0) == 1 ? FLAdvanceMode::Block : FLAdvanceMode::Helix;
     } else if (field == returnModeId) {
-        const std::uint32_t mode = readNumber(static_cast<std::uint32_t>(params.ReturnMode));
+        const std::uint32_t mode = ReadNumber(static_cast<std::uint32_t>(params.ReturnMode));
         params.ReturnMode = mode > 3 ? FLReturnMode::ToOrigin : static_cast<FLReturnMode>(mode);
     } else if (field == multiChannelId) {
-        params.MultiChannel = static_cast<std::uint8_t>(readNumber(params.MultiChannel));
+        params.MultiChannel = static_cast<std::uint8_t>(ReadNumber(params.MultiChannel));
     } else {
         SDataIO_UnknownAttribute(field);
     }

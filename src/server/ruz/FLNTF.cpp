@@ -20,7 +20,7 @@ namespace {
 constexpr std::string_view ruzSuffix = ".ruz";
 
 // Of the areas as the job defines them, without the copies for later layers.
-template <class Passes> std::int32_t sumOfTracks(const FLNTFHandle& ruz, Passes passes) {
+template <class Passes> std::int32_t SumOfTracks(const FLNTFHandle& ruz, Passes passes) {
     std::int64_t tracks = 0;
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
         if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->IsFirstLayer)
@@ -34,7 +34,7 @@ struct Bytes {
     std::size_t left;
 };
 
-bool readBytes(void* context, BytesOut buffer) {
+bool ReadBytes(void* context, BytesOut buffer) {
     Bytes& bytes = *static_cast<Bytes*>(context);
     if (buffer.size() > bytes.left) return false;
     std::memcpy(buffer.data(), bytes.next, buffer.size());
@@ -152,7 +152,7 @@ Owned<FLNTFHandle> FLNTF_OpenFromStream(InputStream* stream) {
 
 Owned<FLNTFHandle> FLNTF_OpenFromBytes(BytesIn ruz) {
     Bytes bytes{ruz.data(), ruz.size()};
-    auto stream = InputStream_CreateGeneric(readBytes, InputStream_NoopSkip, InputStream_AlwaysAvailable,
+    auto stream = InputStream_CreateGeneric(ReadBytes, InputStream_NoopSkip, InputStream_AlwaysAvailable,
                                             InputStream_NoopClose, &bytes);
     return FLNTF_OpenFromStream(stream);
 }
@@ -261,7 +261,7 @@ std::int32_t FLNTF_CalcLayeredTracksToEngrave(const FLNTFHandle* ruz) {
     if (FLNTF_IsPlain(*ruz))
         return FLNTF_Limited(std::int64_t{FLTypes_EffectiveLayerCount(ruz->params.layer)} *
                              ruz->tracksToEngrave);
-    return sumOfTracks(*ruz, [](const FLNTFArea& area) {
+    return SumOfTracks(*ruz, [](const FLNTFArea& area) {
         return area.Layers.layerCount > 0 ? FLTypes_EffectiveLayerCount(area.Layers) : 1;
     });
 }
@@ -271,7 +271,7 @@ std::int32_t FLNTF_CalcUnlayeredTracksToEngrave(const FLNTFHandle* ruz) {
     if (!FLNTF_HasLayers(ruz)) return ruz->tracksToEngrave;
     if (FLNTF_IsPlain(*ruz))
         return ruz->tracksToEngrave / std::max(FLTypes_EffectiveLayerCount(ruz->params.layer), 1);
-    return sumOfTracks(*ruz, [](const FLNTFArea&) { return 1; });
+    return SumOfTracks(*ruz, [](const FLNTFArea&) { return 1; });
 }
 
 std::int32_t FLNTF_TracksToEngrave(const FLNTFHandle* ruz, std::int32_t layers) {

@@ -10,7 +10,7 @@ namespace {
 constexpr double areaUnits = 10000.0; // in one unit of a width that callers pass or get
 
 // Can this job get another area, and has it the room for it?
-bool readyForArea(const FLNTFHandle* ruz) {
+bool ReadyForArea(const FLNTFHandle* ruz) {
     FLNTF_error = ntfNone;
     if (!ruz) {
         FLNTF_Error(ntfNoHandle);
@@ -22,7 +22,7 @@ bool readyForArea(const FLNTFHandle* ruz) {
     return false;
 }
 
-void appendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
+void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
     const FLNTFAreaParams& params = area->params;
     area->jobId = ruz.currentJobId;
     ruz.tracksToEngrave = FLNTF_Limited(std::int64_t{ruz.tracksToEngrave} + area->tracksToEngrave);
@@ -43,7 +43,7 @@ void Widen(FLNTFHandle& ruz, const FLNTFAreaParams& params) {
 }
 
 // The numbers of the first and last area that match; all of them without a directory.
-template <class Test> FLNTFRange areaRange(const FLNTFHandle* ruz, Test test) {
+template <class Test> FLNTFRange AreaRange(const FLNTFHandle* ruz, Test test) {
     if (!ruz) return {1, 0};
     if (!ruz->areaDir) return {1, ruz->areaCount};
     FLNTFRange range{ruz->areaCount, 0};
@@ -121,11 +121,11 @@ void FLNTF_GetAreaParams(const FLNTFHandle* ruz, std::int32_t areaNumber, FLNTFA
 }
 
 FLNTFRange FLNTF_GetJobIdAreaRange(const FLNTFHandle* ruz, std::int32_t jobId) {
-    return areaRange(ruz, [=](const FLNTFArea& area) { return area.jobId == jobId; });
+    return AreaRange(ruz, [=](const FLNTFArea& area) { return area.jobId == jobId; });
 }
 
 FLNTFRange FLNTF_GetLayerAreaRange(const FLNTFHandle* ruz, std::int32_t layer) {
-    return areaRange(ruz, [=](const FLNTFArea& area) { return area.layerNumber == layer; });
+    return AreaRange(ruz, [=](const FLNTFArea& area) { return area.layerNumber == layer; });
 }
 
 bool FLNTF_OneGroup(const FLNTFArea& first, const FLNTFArea& area) {
@@ -189,13 +189,13 @@ Owned<FLNTFHandle> FLNTF_Create(std::string_view givenName, double cylinderRadiu
 void FLNTF_AddQGFAndTracks(FLNTFHandle* ruz, std::int32_t tracks, TextOut fileName,
                            const FLNTFAreaParams& params) {
     fileName.set("");
-    if (!readyForArea(ruz)) return;
+    if (!ReadyForArea(ruz)) return;
     auto area = FLNTF_CreateArea();
     area->QGFNumber = ++ruz->qgfCount;
     area->params = params;
     area->tracksToEngrave = tracks;
     Widen(*ruz, params);
-    appendArea(*ruz, std::move(area));
+    AppendArea(*ruz, std::move(area));
     FLNTF_GetQGFFilename(ruz, ruz->qgfCount, fileName);
 }
 
@@ -204,7 +204,7 @@ void FLNTF_AddQGF(FLNTFHandle* ruz, TextOut fileName, const FLNTFAreaParams& par
 }
 
 void FLNTF_AddArea(FLNTFHandle* ruz, std::int32_t qgfNumber, const FLNTFAreaParams& params) {
-    if (!readyForArea(ruz)) return;
+    if (!ReadyForArea(ruz)) return;
     const FLNTFArea* first = nullptr;
     for (std::int32_t i = 1; i <= ruz->areaCount && !first; ++i)
         if (const FLNTFArea* area = FLNTF_AreaAt(*ruz, i); area && area->QGFNumber == qgfNumber) first = area;
@@ -215,7 +215,7 @@ void FLNTF_AddArea(FLNTFHandle* ruz, std::int32_t qgfNumber, const FLNTFAreaPara
     area->params.width = first->params.width;
     area->tracksToEngrave = first->tracksToEngrave;
     Widen(*ruz, params);
-    appendArea(*ruz, std::move(area));
+    AppendArea(*ruz, std::move(area));
 }
 
 void FLNTF_ResetQGFsAndAreas(FLNTFHandle* ruz) {

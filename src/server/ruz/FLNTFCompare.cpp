@@ -10,7 +10,7 @@ bool Near(double a, double b) {
     return std::abs(a - b) < 1e-7;
 }
 
-bool nearLength(double a, double b) {
+bool NearLength(double a, double b) {
     return std::abs(a - b) < 1e-4;
 }
 
@@ -19,7 +19,7 @@ bool Differ(TextOut message, std::string_view reason) {
     return false;
 }
 
-bool equalHeaders(const FLNTFHandle& a, const FLNTFHandle& b, bool ignoreKindAndWidth) {
+bool EqualHeaders(const FLNTFHandle& a, const FLNTFHandle& b, bool ignoreKindAndWidth) {
     return FLNTF_Version(&a) == FLNTF_Version(&b) && a.qgfCount == b.qgfCount && a.areaCount == b.areaCount &&
            a.unlayeredAreaCount == b.unlayeredAreaCount && a.tracksToEngrave == b.tracksToEngrave &&
            a.lutCount == b.lutCount &&
@@ -27,7 +27,7 @@ bool equalHeaders(const FLNTFHandle& a, const FLNTFHandle& b, bool ignoreKindAnd
             (a.engraveKindSet == b.engraveKindSet && Near(a.engravingWidth, b.engravingWidth)));
 }
 
-bool equalAreaDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
+bool EqualAreaDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
     if (!a.areaDir && !b.areaDir) return true;
     if (!a.areaDir || !b.areaDir) return Differ(message, "area directory missing");
     if (a.areaCount != b.areaCount) return Differ(message, "different number of area directory entries");
@@ -37,7 +37,7 @@ bool equalAreaDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) 
     return true;
 }
 
-bool equalLutDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
+bool EqualLutDirs(const FLNTFHandle& a, const FLNTFHandle& b, TextOut message) {
     if (!a.lutDir && !b.lutDir) return true;
     if (!a.lutDir || !b.lutDir) return Differ(message, "LUT directory missing");
     if (a.lutDir->size() != b.lutDir->size())
@@ -57,9 +57,9 @@ bool FLNTF_Equal(const FLNTFHandle* a, const FLNTFHandle* b, bool ignoreKindAndW
     if (a == b) return true;
     if (!a || !b) return Differ(message, "invalid handle");
     if (a->batch != b->batch) return false;
-    if (!equalHeaders(*a, *b, ignoreKindAndWidth)) return Differ(message, "different headers");
+    if (!EqualHeaders(*a, *b, ignoreKindAndWidth)) return Differ(message, "different headers");
     if (!FLNTF_EqualParams(a->params, b->params)) return Differ(message, "different parameters");
-    return equalAreaDirs(*a, *b, message) && equalLutDirs(*a, *b, message);
+    return EqualAreaDirs(*a, *b, message) && EqualLutDirs(*a, *b, message);
 }
 
 bool FLNTF_EqualParams(const FLNTFParams& a, const FLNTFParams& b) {
@@ -69,10 +69,10 @@ bool FLNTF_EqualParams(const FLNTFParams& a, const FLNTFParams& b) {
            a.MultiChannel == b.MultiChannel && a.MirrorX == b.MirrorX && a.MirrorY == b.MirrorY &&
            a.MirrorRotation == b.MirrorRotation && a.ReturnMode == b.ReturnMode && a.Material == b.Material &&
            Near(a.LaserIntensity, b.LaserIntensity) && Near(a.RotationSpeed, b.RotationSpeed) &&
-           Near(a.CylinderRadius, b.CylinderRadius) && nearLength(a.OffsetX, b.OffsetX) &&
-           nearLength(a.OffsetY, b.OffsetY) && nearLength(a.FocusOffset, b.FocusOffset) &&
-           nearLength(a.FocusTracking, b.FocusTracking) &&
-           nearLength(a.CrowningRadiusDelta, b.CrowningRadiusDelta) &&
+           Near(a.CylinderRadius, b.CylinderRadius) && NearLength(a.OffsetX, b.OffsetX) &&
+           NearLength(a.OffsetY, b.OffsetY) && NearLength(a.FocusOffset, b.FocusOffset) &&
+           NearLength(a.FocusTracking, b.FocusTracking) &&
+           NearLength(a.CrowningRadiusDelta, b.CrowningRadiusDelta) &&
            Near(a.LaserLampCurrent, b.LaserLampCurrent) && a.TrackRepeat == b.TrackRepeat &&
            a.TrackRepeatOverride == b.TrackRepeatOverride && a.TrackRepeatMode == b.TrackRepeatMode &&
            a.TrackOverlay == b.TrackOverlay && a.TrackOverlayOverride == b.TrackOverlayOverride &&

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::size_t longestLine = 128;
 
-template <std::size_t N, class Enum> std::string_view nameOf(const std::string_view (&names)[N], Enum value) {
+template <std::size_t N, class Enum> std::string_view NameOf(const std::string_view (&names)[N], Enum value) {
     const auto index = static_cast<std::size_t>(value);
     return index < N ? names[index] : "???";
 }
@@ -17,7 +17,7 @@ std::string_view Truth(bool value) {
     return value ? "TRUE" : "FALSE";
 }
 
-std::string_view onOff(bool value) {
+std::string_view OnOff(bool value) {
     return value ? "on " : "off";
 }
 
@@ -62,7 +62,7 @@ void Dump::job(const FLNTFHandle& ruz) {
     integer("QGF file count", ruz.qgfCount);
     integer("Area count", ruz.areaCount);
     integer("Unlayered area count", ruz.unlayeredAreaCount);
-    text("AdvanceMode", nameOf({"HELIX", "BLOCK"}, p.AdvanceMode));
+    text("AdvanceMode", NameOf({"HELIX", "BLOCK"}, p.AdvanceMode));
     flag("AdvanceModeOverride", p.AdvanceModeOverride);
     flag("DoBalance", p.DoBalance);
     flag("CheckVacuum", p.CheckVacuum);
@@ -93,7 +93,7 @@ void Dump::job(const FLNTFHandle& ruz) {
     real("BeamIntensFaca1", p.BeamIntensFaca1);
     integer("TrackRepeat", p.TrackRepeat);
     text("TrackRepeatMode",
-         nameOf({"REPEAT_UNKNOWN", "REPEAT_FILE", "REPEAT_TRACK", "REPEAT_TRACK_MULTI_CHANNEL"},
+         NameOf({"REPEAT_UNKNOWN", "REPEAT_FILE", "REPEAT_TRACK", "REPEAT_TRACK_MULTI_CHANNEL"},
                 p.TrackRepeatMode));
     flag("TrackRepeatOverride", p.TrackRepeatOverride);
     integer("TrackOverlay", p.TrackOverlay);
@@ -104,7 +104,7 @@ void Dump::job(const FLNTFHandle& ruz) {
     text("RandomizeHelixComp", SPrintf_Format("%s (by Dravimo)", Truth(p.RandomizeHelixComp)));
     text("HelixCompensationMode",
          SPrintf_Format("%s (by control software)",
-                        nameOf({"NO_COMP", "STANDARD_COMP", "RANDOMIZED_COMP"}, p.HelixCompensationMode)));
+                        NameOf({"NO_COMP", "STANDARD_COMP", "RANDOMIZED_COMP"}, p.HelixCompensationMode)));
     integer("BeamShiftCount", p.BeamShiftCount);
     flag("NoFastAdvance", p.NoFastAdvance);
     integer("InterruptAfterTrack", p.InterruptAfterTrack);
@@ -154,12 +154,12 @@ void Dump::area(std::int32_t number, const FLNTFArea* area) {
     format("     beamDistance =    %15.3f", p.beamDistance);
     format("     beamIntensFacb0 = %15.3f  beamIntensFaca1 = %15.3f", p.beamIntensFacb0, p.beamIntensFaca1);
     format("     focusOffset =     %15.3f  laserIntensFac =  %15.3f", p.focusOffset, p.laserIntensFac);
-    format("     jobId =       %15d      inverse =        %14s", area->jobId, onOff(p.inverse));
-    format("     LUT entry =  %16d      cleanExhauster =  %13s", area->LutEntry, onOff(p.cleanExhauster));
+    format("     jobId =       %15d      inverse =        %14s", area->jobId, OnOff(p.inverse));
+    format("     LUT entry =  %16d      cleanExhauster =  %13s", area->LutEntry, OnOff(p.cleanExhauster));
     format("     returnFocusOnInterrupt = %6s    interruptMode =             %s",
-           onOff(p.returnFocusOnInterrupt), nameOf({"off", "after area", "before area"}, p.interruptMode));
-    format("     mirrorX =        %14s    imageMirrorX =   %14s", onOff(p.mirrorX),
-           onOff(area->imageMirrorX));
+           OnOff(p.returnFocusOnInterrupt), NameOf({"off", "after area", "before area"}, p.interruptMode));
+    format("     mirrorX =        %14s    imageMirrorX =   %14s", OnOff(p.mirrorX),
+           OnOff(area->imageMirrorX));
     format("     layerCount = %6d%14s  tracksToEngrave = %14d", area->Layers.layerCount,
            area->IsFirstLayer ? " (first layer)" : "", area->tracksToEngrave);
     format("     layerNumber =          %6d      brushMode =                 %s", area->layerNumber,

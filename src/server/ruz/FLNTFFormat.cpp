@@ -87,7 +87,7 @@ struct HeaderForms {
     bool slowBrushing = false;
 };
 
-template <class Fields> void headerFields(Fields& fields, FLNTFHandle& ruz, HeaderForms& forms) {
+template <class Fields> void HeaderFields(Fields& fields, FLNTFHandle& ruz, HeaderForms& forms) {
     FLNTFParams& p = ruz.params;
     fields.integer(ruz.magic);
     fields.integer(ruz.version);
@@ -164,7 +164,7 @@ template <class Fields> void headerFields(Fields& fields, FLNTFHandle& ruz, Head
 }
 
 template <class Fields>
-void areaFields(Fields& fields, FLNTFArea& area, std::int32_t& layerCount, std::int32_t version) {
+void AreaFields(Fields& fields, FLNTFArea& area, std::int32_t& layerCount, std::int32_t version) {
     FLNTFAreaParams& p = area.params;
     fields.integer(area.QGFNumber);
     fields.real(p.positionX);
@@ -195,7 +195,7 @@ void areaFields(Fields& fields, FLNTFArea& area, std::int32_t& layerCount, std::
     fields.real(p.rotationSpeedDelta);
 }
 
-template <class Fields> void lutFields(Fields& fields, FLNTFLutEntry& entry) {
+template <class Fields> void LutFields(Fields& fields, FLNTFLutEntry& entry) {
     for (std::int32_t& level : entry.Lut) fields.integer(level);
     fields.text(entry.params.Gradation);
     fields.flag(entry.params.Inverse);
@@ -206,38 +206,38 @@ template <class Fields> void lutFields(Fields& fields, FLNTFLutEntry& entry) {
 }
 
 // Negative values lie above the positive ones: -1 is stored as 128.
-std::uint8_t encodeCompensation(std::int32_t value) {
+std::uint8_t EncodeCompensation(std::int32_t value) {
     value = std::clamp(value, -128, 127);
     return static_cast<std::uint8_t>(value >= 0 ? value : 127 - value);
 }
 
-std::int32_t decodeCompensation(std::uint8_t byte) {
+std::int32_t DecodeCompensation(std::uint8_t byte) {
     return byte < 128 ? byte : 127 - byte;
 }
 
-std::size_t areaEntrySize(std::int32_t version) {
+std::size_t AreaEntrySize(std::int32_t version) {
     return version < 2 ? 20 : version < 5 ? 92 : 256;
 }
 
-bool possibleCount(std::int32_t count) {
+bool PossibleCount(std::int32_t count) {
     return count >= 0 && count <= FLNTF_maxAreas;
 }
 
 // The counts that decide how much is read and stored.
-bool decodeHeader(BytesIn header, FLNTFHandle& ruz, HeaderForms& forms) {
+bool DecodeHeader(BytesIn header, FLNTFHandle& ruz, HeaderForms& forms) {
     Decoder fields(header);
-    headerFields(fields, ruz, forms);
+    HeaderFields(fields, ruz, forms);
     if (ruz.areaCount == 0) ruz.areaCount = ruz.qgfCount;
-    return fields.sound() && possibleCount(ruz.qgfCount) && possibleCount(ruz.areaCount) &&
-           (ruz.lutDirOffset <= 0 || possibleCount(ruz.lutCount));
+    return fields.sound() && PossibleCount(ruz.qgfCount) && PossibleCount(ruz.areaCount) &&
+           (ruz.lutDirOffset <= 0 || PossibleCount(ruz.lutCount));
 }
 
 // An entry that names no file of the job leaves its slot empty.
-bool decodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
+bool DecodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
     auto area = FLNTF_CreateArea();
     std::int32_t layerCount = 0;
     Decoder fields(entry);
-    areaFields(fields, *area, layerCount, ruz.version);
+    AreaFields(fields, *area, layerCount, ruz.version);
     if (area->QGFNumber < 1 || area->QGFNumber > ruz.qgfCount) return true;
     if (!fields.sound()) return false;
 
@@ -267,21 +267,21 @@ bool decodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
 std::size_t FLNTF_AnnouncedSize(BytesIn begin) {
     FLNTFHandle ruz;
     HeaderForms forms;
-    if (begin.size() < FLNTF_headerSize || !decodeHeader(begin, ruz, forms) || ruz.magic != FLNTF_magic ||
+    if (begin.size() < FLNTF_headerSize || !DecodeHeader(begin, ruz, forms) || ruz.magic != FLNTF_magic ||
         ruz.version > FLNTF_maxVersion)
         return FLNTF_headerSize;
     std::size_t size = FLNTF_headerSize;
-    if (ruz.areaDirOffset > 0) size += static_cast<std::size_t>(ruz.areaCount) * areaEntrySize(ruz.version);
+    if (ruz.areaDirOffset > 0) size += static_cast<std::size_t>(ruz.areaCount) * AreaEntrySize(ruz.version);
     if (ruz.lutDirOffset > 0) size += static_cast<std::size_t>(ruz.lutCount) * lutEntrySize;
     return size;
 }
 
 std::size_t FLNTF_AreaDirEntrySize(const FLNTFHandle* ruz) {
-    return ruz ? areaEntrySize(ruz->version) : 0;
+    return ruz ? AreaEntrySize(ruz->version) : 0;
 }
 
 std::size_t FLNTF_AreaDirSize(const FLNTFHandle* ruz) {
-    return ruz && ruz->areaDir ? areaEntrySize(ruz->version) * static_cast<std::size_t>(ruz->areaCount) : 0;
+    return ruz && ruz->areaDir ? AreaEntrySize(ruz->version) * static_cast<std::size_t>(ruz->areaCount) : 0;
 }
 
 bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
@@ -304,10 +304,10 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
     FLTypes_InitBrushParams(params.brush);
     FLTypes_InitLayerParams(params.layer);
     HeaderForms forms;
-    if (!InputStream_Read(stream, all.subspan(8)) || !decodeHeader(header, *ruz, forms))
+    if (!InputStream_Read(stream, all.subspan(8)) || !DecodeHeader(header, *ruz, forms))
         return fail(ntfReadError);
 
-    params.HelixCompensation = decodeCompensation(forms.helixCompensation);
+    params.HelixCompensation = DecodeCompensation(forms.helixCompensation);
     params.brush.slowBrushing = forms.slowBrushing;
     (FLNTF_HasLayers(ruz) ? params.layer.extraPassBrushMode : params.brush.brushMode) = forms.brushMode;
     if (std::abs(params.ScaleX) < 1e-7) params.ScaleX = 1.0;
@@ -329,10 +329,10 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
 bool FLNTF_ReadAreaDir(FLNTFHandle* ruz, InputStream* stream) {
     if (!ruz->areaDir) ruz->areaDir = FLNTF_CreateAreaDir();
     std::array<std::byte, 256> buffer;
-    const std::span entry = std::span(buffer).first(areaEntrySize(ruz->version));
+    const std::span entry = std::span(buffer).first(AreaEntrySize(ruz->version));
     for (std::int32_t i = 0; i < ruz->areaCount; ++i)
         if (!InputStream_Read(stream, entry) ||
-            !decodeArea(entry, *ruz, (*ruz->areaDir)[static_cast<std::size_t>(i)]))
+            !DecodeArea(entry, *ruz, (*ruz->areaDir)[static_cast<std::size_t>(i)]))
             return false;
     return true;
 }
@@ -345,7 +345,7 @@ bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream) {
         if (!InputStream_Read(stream, buffer)) return false;
         FLNTFLutEntry& entry = ruz->lutDir->emplace_back();
         Decoder fields(buffer);
-        lutFields(fields, entry);
+        LutFields(fields, entry);
         if (!fields.sound()) return false;
         if (entry.params.IntensityFactor == 0)
             entry.params.IntensityFactor = ruz->params.LaserIntensity / 100;
@@ -369,12 +369,12 @@ bool FLNTF_WriteHeader(FLNTFHandle* ruz, OutputStream* stream) {
     const FLNTFParams& params = ruz->params;
     const bool layers = FLNTF_HasLayers(ruz);
     HeaderForms forms{.tracks = FLNTF_CalcLayeredTracksToEngrave(ruz),
-                      .helixCompensation = encodeCompensation(params.HelixCompensation),
+                      .helixCompensation = EncodeCompensation(params.HelixCompensation),
                       .brushMode = layers ? params.layer.extraPassBrushMode : params.brush.brushMode,
                       .slowBrushing = !layers && params.brush.slowBrushing};
     std::array<std::byte, FLNTF_headerSize> header;
     Encoder fields(header);
-    headerFields(fields, *ruz, forms);
+    HeaderFields(fields, *ruz, forms);
 
     const bool written = OutputStream_Write(stream, header) && (!areas || FLNTF_WriteAreaDir(ruz, stream)) &&
                          (!ruz->lutDir || FLNTF_WriteLutDir(ruz, stream));
@@ -391,8 +391,8 @@ bool FLNTF_WriteAreaDir(FLNTFHandle* ruz, OutputStream* stream) {
         if (!area) area = &empty;
         std::int32_t layerCount = area->IsFirstLayer ? area->Layers.layerCount : -area->Layers.layerCount;
         Encoder fields(buffer);
-        areaFields(fields, *area, layerCount, ruz->version);
-        if (!OutputStream_Write(stream, std::span(buffer).first(areaEntrySize(ruz->version)))) return false;
+        AreaFields(fields, *area, layerCount, ruz->version);
+        if (!OutputStream_Write(stream, std::span(buffer).first(AreaEntrySize(ruz->version)))) return false;
     }
     return true;
 }
@@ -401,7 +401,7 @@ bool FLNTF_WriteLutDir(FLNTFHandle* ruz, OutputStream* stream) {
     std::array<std::byte, lutEntrySize> buffer;
     for (FLNTFLutEntry& entry : *ruz->lutDir) {
         Encoder fields(buffer);
-        lutFields(fields, entry);
+        LutFields(fields, entry);
         if (!OutputStream_Write(stream, buffer)) return false;
     }
     return true;

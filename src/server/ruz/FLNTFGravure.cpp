@@ -8,7 +8,7 @@
 
 namespace {
 
-bool readParams(const FLNTFHandle* ruz, std::int32_t qgfNumber, SQGFParams& params) {
+bool ReadParams(const FLNTFHandle* ruz, std::int32_t qgfNumber, SQGFParams& params) {
     std::string name;
     FLNTF_GetQGFFilename(ruz, qgfNumber, name);
     ErrorLevel level; // a file that isn't there yet says nothing
@@ -27,7 +27,7 @@ FLEngraveKindSet FLNTF_EngraveKindSet(const FLNTFHandle* ruz) {
     if (!kinds.empty()) return kinds;
     for (std::int32_t i = 1; i <= ruz->qgfCount; ++i) {
         SQGFParams params;
-        if (!readParams(ruz, i, params)) continue;
+        if (!ReadParams(ruz, i, params)) continue;
         if (params.coding == SQGFCoding::Bilevel) kinds.add(FLEngraveKind::Kind2D);
         if (params.coding == SQGFCoding::Greyscale)
             kinds |= {FLEngraveKind::Kind3D, FLEngraveKind::Kind3DGradation};
@@ -37,7 +37,7 @@ FLEngraveKindSet FLNTF_EngraveKindSet(const FLNTFHandle* ruz) {
 
 Owned<FLNTFArea> FLNTF_RebuildArea(const FLNTFHandle* ruz, std::int32_t qgfNumber) {
     SQGFParams file;
-    if (!ruz || !readParams(ruz, qgfNumber, file)) return nullptr;
+    if (!ruz || !ReadParams(ruz, qgfNumber, file)) return nullptr;
     auto area = FLNTF_CreateArea();
     area->QGFNumber = qgfNumber;
     area->Layers = ruz->params.layer;

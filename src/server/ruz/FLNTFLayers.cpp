@@ -115,12 +115,12 @@ private:
 };
 
 // A range that isn't given means all layers, as for whoever reads the job.
-void completeRange(FLLayerParams& layers) {
+void CompleteRange(FLLayerParams& layers) {
     if (layers.firstLayer < 1) layers.firstLayer = 1;
     if (layers.lastLayer < 1) layers.lastLayer = layers.layerCount;
 }
 
-bool rebuildAreas(FLNTFHandle& ruz, TextOut message) {
+bool RebuildAreas(FLNTFHandle& ruz, TextOut message) {
     auto areas = FLNTF_CreateAreaDir();
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
         Owned<FLNTFArea>& area = (*areas)[static_cast<std::size_t>(i) - 1];
@@ -137,10 +137,10 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
     message.set("");
     if (!ruz) return Fail(message, 101);
     if (!ruz->writable) return true;
-    completeRange(ruz->params.layer);
+    CompleteRange(ruz->params.layer);
     Expansion expansion(*ruz);
     if (FLNTF_IsPlain(*ruz)) {
-        if (!ruz->areaDir && !rebuildAreas(*ruz, message)) return false;
+        if (!ruz->areaDir && !RebuildAreas(*ruz, message)) return false;
         for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
             if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->Layers = ruz->params.layer;
         expansion.copyLayers(1, ruz->areaCount, ruz->params.layer);
@@ -159,7 +159,7 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
             expansion.copy(*area);
             continue;
         }
-        completeRange(layers);
+        CompleteRange(layers);
         const std::int32_t last = FLNTF_FindLastJobArea(ruz, i);
         expansion.copyLayers(i, last, layers);
         i = last;

@@ -17,7 +17,7 @@ namespace {
 // Output level for each grey level.
 using Gradation = std::array<std::uint8_t, 256>;
 
-std::optional<Gradation> loadGradation(std::string_view name) {
+std::optional<Gradation> LoadGradation(std::string_view name) {
     SImgGradLUTs tables = {};
     SImgGrad_GetGrdLUTs(SImgGrad_Load(name), tables);
     if (!tables[0].inUse) return std::nullopt; // no such file, or one without a curve for the first channel
@@ -74,7 +74,7 @@ private:
     std::int32_t high_;
 };
 
-std::int32_t findLut(const std::vector<FLNTFLutEntry>& luts, const FLNTFLutParams& params) {
+std::int32_t FindLut(const std::vector<FLNTFLutEntry>& luts, const FLNTFLutParams& params) {
     const auto found = std::find_if(luts.begin(), luts.end(), [&](const FLNTFLutEntry& entry) {
         return FLNTF_EqualLutParams(entry.params, params);
     });
@@ -128,7 +128,7 @@ bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, Text
         return true;
     }
     std::optional<Gradation> gradation;
-    if (!params.Gradation.empty() && !(gradation = loadGradation(params.Gradation))) {
+    if (!params.Gradation.empty() && !(gradation = LoadGradation(params.Gradation))) {
         FLNTF_error = ntfGradation;
         std::string text;
         Messages_GetMsg("FLNTF", 100, text);
@@ -155,7 +155,7 @@ bool FLNTF_CreateLutDir(FLNTFHandle* ruz, TextOut message) {
         FLNTFLutParams params;
         number = 0;
         if (!FLNTF_GetLutParams(ruz, area, params)) return true;
-        number = findLut(*luts, params) + 1;
+        number = FindLut(*luts, params) + 1;
         if (number > 0) return true;
         FLNTFLutEntry entry;
         if (!FLNTF_FillLutEntry(params, entry, message)) return false;

@@ -13,14 +13,14 @@ namespace {
 constexpr double twoPi = 6.28318530717959;
 constexpr double standardSpeed = 600.0; // revolutions per minute
 
-bool isZero(double value) {
+bool IsZero(double value) {
     return std::abs(value) <= 1e-7;
 }
 
-double rotationSpeed(const FLEngraveParams& engrave, double cylinderRadius) {
-    if (!isZero(engrave.SurfaceSpeed) && cylinderRadius > 1e-7)
+double RotationSpeed(const FLEngraveParams& engrave, double cylinderRadius) {
+    if (!IsZero(engrave.SurfaceSpeed) && cylinderRadius > 1e-7)
         return engrave.SurfaceSpeed * 60 / (cylinderRadius * twoPi);
-    return isZero(engrave.RotationSpeed) ? standardSpeed : engrave.RotationSpeed;
+    return IsZero(engrave.RotationSpeed) ? standardSpeed : engrave.RotationSpeed;
 }
 
 } // namespace
@@ -60,7 +60,7 @@ void FLNTF_SetDefaultParams(FLNTFParams& params, double cylinderRadius) {
 
 void FLNTF_EngraveToRUZParams(FLNTFParams& params, const FLEngraveParams& engrave, double cylinderRadius) {
     params = FLNTFParams();
-    params.RotationSpeed = rotationSpeed(engrave, cylinderRadius);
+    params.RotationSpeed = RotationSpeed(engrave, cylinderRadius);
     params.LaserIntensity = engrave.LaserIntensity;
     params.LaserLampCurrent = engrave.LaserLampCurrent;
     params.BeamWidth = engrave.BeamWidth;

@@ -26,7 +26,7 @@ bool Normalize(FLNTFHandle& ruz, TextOut message) {
 }
 
 // The old file stays as it is until the new one is whole.
-bool replaceFile(FLNTFHandle& ruz) {
+bool ReplaceFile(FLNTFHandle& ruz) {
     const std::string name = ruz.name + ".tmp";
     BFileIO_Guard file(BFileIO_Create(name, FileAccessMode::ReadWrite));
     if (file) {
@@ -59,7 +59,7 @@ bool FLNTF_Save(FLNTFHandle* ruz, TextOut message) {
     bool saved = true;
     if (ruz->writable && ruz->modified) {
         if (!Normalize(*ruz, message)) return false;
-        saved = replaceFile(*ruz);
+        saved = ReplaceFile(*ruz);
         if (!saved) Messages_GetMsg("FLNTF", 200u + FLNTF_error, message);
     }
     if (!ruz->name.empty()) {

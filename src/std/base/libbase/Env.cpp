@@ -25,7 +25,7 @@ bool isExecutable(const std::string& path) { // and no folder of the program's n
 }
 
 // Where the shell found the program; empty when nowhere.
-std::string findProgram(std::string path) {
+std::string FindProgram(std::string path) {
     if (path.starts_with('/')) return path;
     if (path.starts_with("./")) path.erase(0, 2);
     if (!isExecutable(path)) {
@@ -47,7 +47,7 @@ std::string findProgram(std::string path) {
 }
 
 // Two levels above the program; a build tree has its installation beside it.
-std::string installationOf(std::string program) {
+std::string InstallationOf(std::string program) {
     for (int level = 0; level < 2; ++level) {
         const std::size_t slash = program.rfind('/');
         if (slash == npos) return {};
@@ -84,7 +84,7 @@ std::string_view EnvGetDistribDir(std::string_view programPath, bool fatal) {
     if (installation.empty()) installation = EnvLookupNonEmpty("YOLTLIB");
     if (installation.empty()) {
         const std::string program(programPath.empty() ? std::string_view(kept->program) : programPath);
-        if (!program.empty()) installation = installationOf(findProgram(program));
+        if (!program.empty()) installation = InstallationOf(FindProgram(program));
         if (installation.empty() && fatal) {
             std::fprintf(stderr, "EnvGetDistribDir: Can't determine installation directory of %s\n",
                          program.c_str());

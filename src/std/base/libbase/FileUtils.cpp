@@ -29,7 +29,7 @@ bool Fail(FuCode code, int systemError, std::string_view path = {}) {
 }
 
 // Hands the file over to take(bytes, count) until that answers FALSE.
-template <class Take> bool readBlocks(std::string_view path, FuCode notOpened, FuCode readFailed, Take take) {
+template <class Take> bool ReadBlocks(std::string_view path, FuCode notOpened, FuCode readFailed, Take take) {
     std::FILE* file = std::fopen(std::string(path).c_str(), "rbe");
     if (!file) return Fail(notOpened, errno, path);
     std::vector<char> block(32768);
@@ -41,11 +41,11 @@ template <class Take> bool readBlocks(std::string_view path, FuCode notOpened, F
     return error == 0 ? taken : Fail(readFailed, error, path);
 }
 
-template <class Digest> bool digestOf(std::string_view path, FuCode readFailed, Owned<Digest> digest,
+template <class Digest> bool DigestOf(std::string_view path, FuCode readFailed, Owned<Digest> digest,
                                       void (*update)(Digest&, const void*, std::size_t),
                                       void (*finish)(Owned<Digest>&, TextOut), TextOut text) {
     const bool read =
-        readBlocks(path, FuCode::Unreadable, readFailed, [&](const char* bytes, std::size_t count) {
+        ReadBlocks(path, FuCode::Unreadable, readFailed, [&](const char* bytes, std::size_t count) {
             update(*digest, bytes, count);
             return true;
         });
@@ -104,7 +104,7 @@ bool FuLookup(std::string_view variable, std::string_view defaultList, std::stri
 }
 
 bool FuCat(std::string_view path, std::FILE* output) {
-    return readBlocks(path, FuCode::NotOpened, FuCode::ReadFailed, [&](const char* bytes, std::size_t count) {
+    return ReadBlocks(path, FuCode::NotOpened, FuCode::ReadFailed, [&](const char* bytes, std::size_t count) {
         return std::fwrite(bytes, 1, count, output) == count || Fail(FuCode::WriteFailed, errno);
     });
 }
@@ -159,13 +159,13 @@ bool FuGrepPat(std::string_view path, std::string_view pattern, std::size_t offs
 }
 
 bool FuMD5(std::string_view path, TextOut digest) {
-    return digestOf(path, FuCode::Unreadable, MD5Create(), MD5Update, MD5Final, digest);
+    return DigestOf(path, FuCode::Unreadable, MD5Create(), MD5Update, MD5Final, digest);
 }
 
 bool FuCRC32(std::string_view path, TextOut digest) {
-    return digestOf(path, FuCode::ReadFailed, CRC32Create(), CRC32Update, CRC32Final, digest);
+    return DigestOf(path, FuCode::ReadFailed, CRC32Create(), CRC32Update, CRC32Final, digest);
 }
 
 bool FuSum(std::string_view path, bool bsd, TextOut digest) {
-    return digestOf(path, FuCode::ReadFailed, SumCreate(bsd), SumUpdate, SumFinal, digest);
+    return DigestOf(path, FuCode::ReadFailed, SumCreate(bsd), SumUpdate, SumFinal, digest);
 }
