@@ -2,7 +2,7 @@
 
 #include "image/SImagBuf.h"
 #include "image/SScan.h"
-#include "image/STileFil.h"
+#include "image/storage/STileFil.h"
 
 #include <cstring>
 #include <fcntl.h>

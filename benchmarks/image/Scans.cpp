@@ -1,7 +1,7 @@
 #include "Bench.h"
 
-#include "image/SCompress.h"
 #include "image/ScanOps.h"
+#include "image/storage/SCompress.h"
 
 #include <cstring>
 #include <random>

@@ -3,7 +3,7 @@
 #include "Bench.h"
 
 #include "base/Bytes.h"
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 #include "server/qgf/SQGFHandle.h"
 

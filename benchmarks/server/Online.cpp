@@ -5,8 +5,8 @@
 #include "server/Gravure.h"
 #include "server/Rotations.h"
 
-#include "base/Messages.h"
-#include "containers/InputStream.h"
+#include "base/messages/Messages.h"
+#include "containers/streams/InputStream.h"
 #include "image/SScan.h"
 #include "server/TarvDataService.h"
 #include "server/TarvEngravingJob.h"

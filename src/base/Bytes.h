@@ -2,7 +2,7 @@
 // numbers in them.
 #pragma once
 
-#include "base/BTypes.h"
+#include "base/numbers/BTypes.h"
 
 #include <bit>
 #include <concepts>

@@ -1,7 +1,7 @@
 #include "colour/SGrads.h"
 
-#include "base/OutIn.h"
-#include "base/SPrintf.h"
+#include "base/files/OutIn.h"
+#include "base/texts/SPrintf.h"
 #include "colour/SNoisDit.h"
 
 #include <algorithm>

@@ -4,9 +4,9 @@
 // handles are accepted everywhere and give nothing.
 #pragma once
 
-#include "base/FileIO.h"
 #include "base/Owned.h"
 #include "base/Text.h"
+#include "base/files/FileIO.h"
 
 #include <cstdint>
 #include <string_view>

@@ -1,11 +1,11 @@
 #include "colour/SImgGrad.h"
 
-#include "base/BConvert.h"
-#include "base/DirAcces.h"
-#include "base/FileReplacement.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "image/SQIFinfo.h"
+#include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "image/storage/SQIFinfo.h"
 
 #include <algorithm>
 #include <cmath>

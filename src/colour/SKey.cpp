@@ -1,6 +1,6 @@
 #include "colour/SKey.h"
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "colour/SKeySmoo.h"
 #include "colour/SNoisDit.h"
 #include "image/SScan.h"

@@ -1,6 +1,6 @@
 #include "colour/SNoisDit.h"
 
-#include "base/SRandom.h"
+#include "base/numbers/SRandom.h"
 
 #include <algorithm>
 #include <array>

@@ -1,8 +1,8 @@
 #include "colour/SRGrada.h"
 
-#include "base/OutIn.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/files/OutIn.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <cmath>

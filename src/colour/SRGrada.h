@@ -5,9 +5,9 @@
 // Null handles are accepted everywhere and give nothing.
 #pragma once
 
-#include "base/FileIO.h"
 #include "base/Owned.h"
 #include "base/Text.h"
+#include "base/files/FileIO.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,14 +1,14 @@
 #include "image/SImagBuf.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/Processe.h"
-#include "base/SFilMisc.h"
-#include "image/MMap.h"
-#include "image/SQIF.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "base/process/Processe.h"
 #include "image/SScan.h"
-#include "image/STileFil.h"
 #include "image/ScanOps.h"
+#include "image/storage/MMap.h"
+#include "image/storage/SQIF.h"
+#include "image/storage/STileFil.h"
 #include "std/base/libbase/Memory.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "image/SImage.h"
 
-#include "base/BConvert.h"
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
 #include "image/SScan.h"
 
 #include <array>

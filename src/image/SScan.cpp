@@ -1,7 +1,7 @@
 #include "image/SScan.h"
 
-#include "base/BStorage.h"
-#include "base/Messages.h"
+#include "base/memory/BStorage.h"
+#include "base/messages/Messages.h"
 #include "std/base/libbase/Memory.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "image/ScalQImg.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 #include "std/base/libbase/WideVectors.h"
 

@@ -1,11 +1,11 @@
 #include "ipc/SCipc.h"
 
-#include "base/BSysInfo.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/Processe.h"
-#include "base/SPrintf.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/process/BSysInfo.h"
+#include "base/process/Processe.h"
+#include "base/process/Utility.h"
+#include "base/texts/SPrintf.h"
 
 #include <algorithm>
 #include <array>

@@ -6,8 +6,8 @@
 #pragma once
 
 #include "base/Bytes.h"
-#include "base/FileIO.h"
 #include "base/Owned.h"
+#include "base/files/FileIO.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,13 +1,13 @@
 #include "ipc/SClient.h"
 
-#include "base/Argument.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/PBDebug.h"
-#include "base/Processe.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/messages/PBDebug.h"
+#include "base/process/Argument.h"
+#include "base/process/Processe.h"
+#include "base/process/Utility.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <map>

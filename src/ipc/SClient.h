@@ -9,7 +9,7 @@
 
 #include "base/Owned.h"
 #include "base/Text.h"
-#include "containers/StrVector.h"
+#include "containers/lists/StrVector.h"
 #include "ipc/SEvent.h"
 #include "ipc/SProtocol.h"
 #include "ipc/Socket.h"

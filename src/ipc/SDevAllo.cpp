@@ -1,11 +1,11 @@
 #include "ipc/SDevAllo.h"
 
-#include "base/BConvert.h"
-#include "base/BOutIn.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
 #include "base/Owned.h"
-#include "base/StringOp.h"
+#include "base/files/BOutIn.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/StringOp.h"
 #include "ipc/SRM.h"
 
 #include <algorithm>

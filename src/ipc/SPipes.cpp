@@ -1,8 +1,8 @@
 #include "ipc/SPipes.h"
 
-#include "base/Messages.h"
-#include "base/Processe.h"
-#include "base/Utility.h"
+#include "base/messages/Messages.h"
+#include "base/process/Processe.h"
+#include "base/process/Utility.h"
 
 #include <algorithm>
 #include <array>

@@ -5,11 +5,11 @@
 // section "SPipes" and left in SPipes_error.
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Bytes.h"
-#include "base/FileIO.h"
 #include "base/Owned.h"
 #include "base/Text.h"
+#include "base/files/BFileIO.h"
+#include "base/files/FileIO.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,13 +1,13 @@
 #include "ipc/SProtocol.h"
 
-#include "base/Argument.h"
-#include "base/BConvert.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "base/SLog.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/files/DirAcces.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/messages/SLog.h"
+#include "base/numbers/BConvert.h"
+#include "base/process/Argument.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <map>

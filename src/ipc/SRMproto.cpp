@@ -1,8 +1,8 @@
 #include "ipc/SRMproto.h"
 
-#include "base/BSysInfo.h"
-#include "base/DirAcces.h"
-#include "base/Processe.h"
+#include "base/files/DirAcces.h"
+#include "base/process/BSysInfo.h"
+#include "base/process/Processe.h"
 #include "ipc/SProtocol.h"
 
 #include <initializer_list>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/Owned.h"
-#include "base/SRegExpr.h"
+#include "base/texts/SRegExpr.h"
 
 #include <cstdint>
 #include <string>

@@ -1,8 +1,8 @@
 #include "ipc/SReqObj.h"
 
-#include "base/BConvert.h"
-#include "base/Debug.h"
-#include "base/SCharEncod.h"
+#include "base/messages/Debug.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SCharEncod.h"
 #include "ipc/Socket.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "ipc/Socket.h"
 
-#include "base/IEEEreal.h"
-#include "base/Processe.h"
+#include "base/numbers/IEEEreal.h"
+#include "base/process/Processe.h"
 
 #include <algorithm>
 #include <array>

@@ -1,10 +1,10 @@
 #include "production/FLConfigFile.h"
 
-#include "base/Argument.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/process/Argument.h"
+#include "base/texts/SPrintf.h"
 #include "containers/text/SDataIO.h"
 
 #include <algorithm>

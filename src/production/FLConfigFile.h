@@ -1,7 +1,7 @@
 // All that reziz.cfg holds, for the module's own sources.
 #pragma once
 
-#include "containers/SIdPool.h"
+#include "containers/tables/SIdPool.h"
 #include "production/FLConfig.h"
 
 struct FLConfigFile {

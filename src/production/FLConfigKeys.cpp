@@ -1,6 +1,6 @@
 #include "production/FLConfigFile.h"
 
-#include "base/SPrintf.h"
+#include "base/texts/SPrintf.h"
 #include "containers/text/SDataIO.h"
 
 #include <algorithm>

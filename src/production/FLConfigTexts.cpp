@@ -1,8 +1,8 @@
 #include "production/FLConfig.h"
 
-#include "base/BConvert.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,6 +1,6 @@
 #include "production/FLDefault.h"
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "containers/text/SDataIO.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "production/FLDirs.h"
 
-#include "base/BConvert.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SFilMisc.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
 #include "containers/text/SRename.h"
 
 #include <algorithm>

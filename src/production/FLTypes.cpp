@@ -1,9 +1,9 @@
 #include "production/FLTypes.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SFilMisc.h"
-#include "base/StringOp.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #include "server/FTP.h"
 
-#include "base/Messages.h"
-#include "base/SPrintf.h"
-#include "containers/InputStream.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
+#include "containers/streams/InputStream.h"
 
 #include <algorithm>
 #include <array>

@@ -4,9 +4,9 @@
 // so requests, messages and status records are locals. It also acts on a noted SIGTERM.
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Owned.h"
-#include "base/Processe.h"
+#include "base/files/BFileIO.h"
+#include "base/process/Processe.h"
 #include "server/TarvDataService.h"
 #include "server/TarvEngraving.h"
 #include "server/protocol/FVmachine.h"

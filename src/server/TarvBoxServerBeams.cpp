@@ -1,7 +1,7 @@
 // Beams at fixed levels, as the front-end wants them. Whatever happens, they go off again.
 #include "server/TarvBoxServer.h"
 
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 

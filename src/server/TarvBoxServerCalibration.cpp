@@ -1,7 +1,7 @@
 // Reference runs: the drives look for their zero switches, and move to their origins from there.
 #include "server/TarvBoxServer.h"
 
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 

@@ -1,6 +1,6 @@
 #include "server/TarvDataService.h"
 
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "ipc/Socket.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"

@@ -1,9 +1,9 @@
 #include "server/TarvEngraving.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/StringOp.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/process/Utility.h"
+#include "base/texts/StringOp.h"
 #include "server/TarvBoxServer.h"
 #include "server/TarvEngravingJob.h"
 #include "server/protocol/FVconfiguration.h"

@@ -2,8 +2,8 @@
 // last rotation is on the cylinder.
 #include "server/TarvEngravingJob.h"
 
-#include "base/DirAcces.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/process/Utility.h"
 #include "server/protocol/FVconfiguration.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 // Where a job comes from: a file, an FTP server, or the data connection.
 #include "server/TarvEngravingJob.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
-#include "containers/InputStream.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
+#include "containers/streams/InputStream.h"
 #include "server/protocol/FVconfiguration.h"
 
 #include <algorithm>

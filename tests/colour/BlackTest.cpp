@@ -1,10 +1,10 @@
 #include "colour/SKey.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "colour/SKeySmoo.h"
 #include "colour/SNoisDit.h"
-#include "image/Pixels.h"
 #include "image/Smuxchan.h"
+#include "support/Pixels.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include "server/engrave/TarvEngraveArea.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVmessage.h"
 #include "support/Input.h"

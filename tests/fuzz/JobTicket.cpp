@@ -1,6 +1,6 @@
 // Job tickets: read, stored, and read again as the same.
 
-#include "containers/SImgInfo.h"
+#include "containers/settings/SImgInfo.h"
 
 #include <cstdint>
 #include <cstdio>

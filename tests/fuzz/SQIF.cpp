@@ -1,8 +1,8 @@
 // QIF files: their tags, and pixels here and there.
 
-#include "image/SQIF.h"
+#include "image/storage/SQIF.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 
 #include <cstdint>

@@ -1,8 +1,8 @@
 // A tile file: read in every way, then changed and read again.
 
-#include "image/STileFil.h"
+#include "image/storage/STileFil.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Settings files: loaded leniently and strictly, merged and saved, and the result loaded again.
 
-#include "containers/SrcFile.h"
+#include "containers/settings/SrcFile.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 
 #include <cstdint>
 #include <cstdio>

@@ -1,6 +1,6 @@
 // A site's two files of settings, which people edit by hand: reziz.cfg and reziz.conf.
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "production/FLConfig.h"
 #include "production/FLDefault.h"
 

@@ -1,7 +1,7 @@
 // Identifier pools from files, in both forms.
 
-#include "base/Messages.h"
-#include "containers/SIdPool.h"
+#include "base/messages/Messages.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstddef>
 #include <cstdint>

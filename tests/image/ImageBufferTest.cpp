@@ -1,9 +1,9 @@
 #include "image/SImagBuf.h"
 
-#include "base/Messages.h"
-#include "image/Pixels.h"
-#include "image/SmallDisk.h"
+#include "base/messages/Messages.h"
+#include "support/Pixels.h"
 #include "support/Programs.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "image/SImage.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 
 #include <gtest/gtest.h>

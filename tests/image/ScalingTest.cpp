@@ -1,7 +1,7 @@
 #include "image/ScaleImg.h"
 
-#include "base/Messages.h"
-#include "image/Pixels.h"
+#include "base/messages/Messages.h"
+#include "support/Pixels.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 #include "image/SScan.h"
 
-#include "base/BStorage.h"
-#include "base/Messages.h"
-#include "image/Pixels.h"
+#include "base/memory/BStorage.h"
+#include "base/messages/Messages.h"
 #include "image/SHypCol.h"
+#include "support/Pixels.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "ipc/SClient.h"
 
-#include "base/DirAcces.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/process/Utility.h"
 #include "support/Loopback.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "ipc/SDevAllo.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "ipc/SRM.h"
 #include "support/Loopback.h"
 

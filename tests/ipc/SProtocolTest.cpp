@@ -1,6 +1,6 @@
 #include "ipc/SProtocol.h"
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "ipc/SEvent.h"
 
 #include <gtest/gtest.h>

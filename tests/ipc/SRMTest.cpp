@@ -1,9 +1,9 @@
 #include "ipc/SRM.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/Processe.h"
-#include "base/SLog.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/messages/SLog.h"
+#include "base/process/Processe.h"
 #include "ipc/SRMproto.h"
 #include "support/Loopback.h"
 #include "support/Programs.h"

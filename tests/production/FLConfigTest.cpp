@@ -1,7 +1,7 @@
 #include "production/FLConfig.h"
 
-#include "base/DirAcces.h"
-#include "base/UArgs.h"
+#include "base/files/DirAcces.h"
+#include "base/process/UArgs.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>

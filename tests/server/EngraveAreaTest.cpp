@@ -4,9 +4,9 @@
 #include "server/engrave/TarvEngraveArea.h"
 
 #include "EmulatedBoard.h"
-#include "base/Messages.h"
-#include "base/Utility.h"
-#include "containers/InputStream.h"
+#include "base/messages/Messages.h"
+#include "base/process/Utility.h"
+#include "containers/streams/InputStream.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"

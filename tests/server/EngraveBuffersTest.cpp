@@ -4,7 +4,7 @@
 #include "server/engrave/TarvLineBuffer.h"
 
 #include "EmulatedBoard.h"
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "image/SScan.h"
 #include "machine/Record.h"
 #include "server/board/TarvBox.h"

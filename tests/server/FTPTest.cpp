@@ -1,6 +1,6 @@
 #include "server/FTP.h"
 
-#include "containers/InputStream.h"
+#include "containers/streams/InputStream.h"
 
 #include <arpa/inet.h>
 #include <chrono>

@@ -2,7 +2,7 @@
 
 #include "server/protocol/FVmachine.h"
 
-#include "base/Version.h"
+#include "base/process/Version.h"
 #include "ipc/Socket.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"

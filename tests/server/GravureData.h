@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/Bytes.h"
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 #include "ipc/Socket.h"
 #include "server/qgf/SQGF.h"

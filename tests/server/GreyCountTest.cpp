@@ -1,4 +1,4 @@
-#include "base/BFileIO.h"
+#include "base/files/BFileIO.h"
 #include "image/SScan.h"
 #include "server/qgf/SGreyCount.h"
 

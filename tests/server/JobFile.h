@@ -1,7 +1,7 @@
 // Jobs made and read by the Python tools, which share nothing with the code under test.
 #pragma once
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "server/ruz/FLNTF.h"
 
 #include <gtest/gtest.h>

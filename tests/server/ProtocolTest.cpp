@@ -3,7 +3,7 @@
 #include "server/protocol/FVrecord.h"
 #include "server/protocol/FVrequest.h"
 
-#include "base/SLog.h"
+#include "base/messages/SLog.h"
 #include "ipc/Socket.h"
 
 #include <fstream>

@@ -1,7 +1,7 @@
 #include "GravureData.h"
 
-#include "base/BTypes.h"
-#include "containers/InputStream.h"
+#include "base/numbers/BTypes.h"
+#include "containers/streams/InputStream.h"
 #include "server/qgf/SQGFHandle.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "JobFile.h"
 
-#include "containers/InputStream.h"
-#include "containers/OutputStream.h"
+#include "containers/streams/InputStream.h"
+#include "containers/streams/OutputStream.h"
 #include "ipc/Socket.h"
 #include "server/ruz/FLNTFHandle.h"
 #include "support/Loopback.h"

@@ -1,6 +1,6 @@
 #include "JobFile.h"
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "colour/SImgGrad.h"
 #include "server/ruz/FLNTFHandle.h"
 

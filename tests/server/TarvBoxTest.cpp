@@ -3,7 +3,7 @@
 #include "server/board/TarvBox.h"
 
 #include "EmulatedBoard.h"
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "machine/Record.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"

@@ -1,8 +1,8 @@
 #include "server/board/TarvDebugImage.h"
 
-#include "base/DirAcces.h"
+#include "base/files/DirAcces.h"
 #include "image/SScan.h"
-#include "image/STileFil.h"
+#include "image/storage/STileFil.h"
 
 #include <gtest/gtest.h>
 

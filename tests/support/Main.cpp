@@ -1,7 +1,7 @@
 // The main of every test program.
 
-#include "base/Messages.h"
-#include "base/UArgs.h"
+#include "base/messages/Messages.h"
+#include "base/process/UArgs.h"
 #include "support/Place.h"
 #include "support/Programs.h"
 

@@ -1,7 +1,7 @@
 #include "support/Programs.h"
 
-#include "base/Messages.h"
-#include "base/Processe.h"
+#include "base/messages/Messages.h"
+#include "base/process/Processe.h"
 
 #include <chrono>
 #include <csignal>

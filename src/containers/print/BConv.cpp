@@ -1,7 +1,7 @@
 #include "containers/print/BConv.h"
 
-#include "base/RealText.h"
-#include "base/StringOp.h"
+#include "base/numbers/RealText.h"
+#include "base/texts/StringOp.h"
 #include "containers/print/BMisc.h"
 #include "containers/print/BStrings.h"
 #include "containers/print/Digits.h"

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "base/Text.h"
-#include "containers/LongSets.h"
+#include "containers/tables/LongSets.h"
 
 #include <cstddef>
 #include <cstdint>

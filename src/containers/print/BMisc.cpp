@@ -1,9 +1,9 @@
 #include "containers/print/BMisc.h"
 
-#include "base/BFileIO.h"
-#include "base/BOutIn.h"
-#include "base/Messages.h"
-#include "base/Processe.h"
+#include "base/files/BFileIO.h"
+#include "base/files/BOutIn.h"
+#include "base/messages/Messages.h"
+#include "base/process/Processe.h"
 
 #include <cmath>
 #include <unistd.h>

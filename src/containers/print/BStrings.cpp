@@ -1,6 +1,6 @@
 #include "containers/print/BStrings.h"
 
-#include "base/Strings.h"
+#include "base/texts/Strings.h"
 #include "containers/print/BMisc.h"
 
 #include <string>

@@ -1,4 +1,4 @@
-// The text operations that go with the older conversions; others use Strings (base/Strings.h).
+// The text operations that go with the older conversions; others use Strings (base/texts/Strings.h).
 // All of them leave BMisc_serviceDone set.
 #pragma once
 

@@ -1,6 +1,6 @@
 #include "containers/print/CIO.h"
 
-#include "base/BOutIn.h"
+#include "base/files/BOutIn.h"
 #include "containers/print/BConv.h"
 #include "containers/print/BLongs.h"
 #include "containers/print/BMisc.h"

@@ -19,9 +19,9 @@
 // values, and scanned texts without the format's literal text, end the program (BMisc_Halt).
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Bytes.h"
 #include "base/Text.h"
+#include "base/files/BFileIO.h"
 
 #include <array>
 #include <cstddef>

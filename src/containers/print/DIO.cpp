@@ -1,9 +1,9 @@
 #include "containers/print/DIO.h"
 
-#include "base/BDebug.h"
-#include "base/BOutIn.h"
-#include "base/DebugFile.h"
-#include "base/DirAcces.h"
+#include "base/files/BOutIn.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/BDebug.h"
+#include "base/messages/DebugFile.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 #include "containers/print/DebTrace.h"
 
-#include "base/Debug.h"
+#include "base/messages/Debug.h"
 
 constinit std::int32_t DebTrace_procLevel = 0;
 

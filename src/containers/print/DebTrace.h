@@ -1,4 +1,4 @@
-// Traces of calls and values in the debug log (base/Debug.h), marked with the depth of the calls:
+// Traces of calls and values in the debug log (base/messages/Debug.h), marked with the depth of the calls:
 //
 //     ( 0)--> Init
 //     ( 1)count: "5"

@@ -1,6 +1,6 @@
 #include "containers/print/Format.h"
 
-#include "base/StringOp.h"
+#include "base/texts/StringOp.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #include "containers/text/FileBuf.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 
 #include <algorithm>
 #include <cstring>

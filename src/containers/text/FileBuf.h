@@ -3,8 +3,8 @@
 // The errors are those of FileIO. The buffer stays the reader's or the writer's between start and end.
 #pragma once
 
-#include "base/FileIO.h"
 #include "base/Owned.h"
+#include "base/files/FileIO.h"
 
 #include <cstddef>
 #include <vector>

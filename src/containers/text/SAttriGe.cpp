@@ -1,9 +1,9 @@
 #include "containers/text/SAttriGe.h"
 
-#include "base/BConvert.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
 #include "base/Text.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
 #include "containers/text/SyntaxGe.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Writes attribute lists, as short as the defaults allow.
 #pragma once
 
-#include "base/FileIO.h"
+#include "base/files/FileIO.h"
 #include "containers/text/SAttriPa.h"
 
 #include <cstddef>

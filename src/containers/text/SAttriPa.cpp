@@ -1,10 +1,10 @@
 #include "containers/text/SAttriPa.h"
 
-#include "base/BTypes.h"
-#include "base/Messages.h"
 #include "base/Owned.h"
-#include "base/SPrintf.h"
 #include "base/Text.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BTypes.h"
+#include "base/texts/SPrintf.h"
 #include "containers/text/SEchoBuf.h"
 #include "containers/text/Scanner.h"
 

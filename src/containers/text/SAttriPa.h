@@ -10,7 +10,7 @@
 // A blank belongs behind the first number of a range: "1." is a real.
 #pragma once
 
-#include "containers/SIdPool.h"
+#include "containers/tables/SIdPool.h"
 #include "containers/text/SAttribs.h"
 
 #include <cstddef>

@@ -1,7 +1,7 @@
 #include "containers/text/SAttribs.h"
 
-#include "base/BPOutIn.h"
 #include "base/Bytes.h"
+#include "base/files/BPOutIn.h"
 
 #include <algorithm>
 #include <array>

@@ -4,9 +4,9 @@
 // A copy of a list has values of its own, but shares the fields.
 #pragma once
 
-#include "base/BFileIO.h"
-#include "base/FileIO.h"
-#include "containers/SIdPool.h"
+#include "base/files/BFileIO.h"
+#include "base/files/FileIO.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstddef>
 #include <cstdint>

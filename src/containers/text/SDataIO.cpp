@@ -1,9 +1,9 @@
 #include "containers/text/SDataIO.h"
 
-#include "base/Messages.h"
-#include "base/OutIn.h"
 #include "base/Owned.h"
-#include "base/SPrintf.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 #include "containers/text/SMacros.h"
 #include "containers/text/Scanner.h"
 #include "image/ChannelSet.h"

@@ -27,11 +27,11 @@
 // are cut at 5119. A TAB in a text is read as a blank.
 #pragma once
 
-#include "base/BFileIO.h"
-#include "base/FileIO.h"
 #include "base/FunctionRef.h"
 #include "base/Text.h"
-#include "containers/SIdPool.h"
+#include "base/files/BFileIO.h"
+#include "base/files/FileIO.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstddef>
 #include <cstdint>

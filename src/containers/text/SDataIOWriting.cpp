@@ -1,11 +1,11 @@
 #include "containers/text/SDataIO.h"
 
-#include "base/BConvert.h"
-#include "base/FileReplacement.h"
-#include "base/OutIn.h"
 #include "base/Owned.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/files/FileReplacement.h"
+#include "base/files/OutIn.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 #include "image/ChannelSet.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 #include "containers/text/SEchoBuf.h"
 
-#include "base/Catalog.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "base/Processe.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Catalog.h"
+#include "base/messages/Messages.h"
+#include "base/process/Processe.h"
+#include "base/texts/SPrintf.h"
 
 #include <array>
 #include <string>

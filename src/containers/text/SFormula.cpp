@@ -1,8 +1,8 @@
 #include "containers/text/SFormulaParts.h"
 
-#include "base/Messages.h"
-#include "base/SMath.h"
-#include "base/StringOp.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/SMath.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <cmath>

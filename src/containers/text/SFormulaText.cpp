@@ -1,9 +1,9 @@
 #include "containers/text/SFormulaParts.h"
 
-#include "base/BConvert.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <unordered_map>

@@ -1,10 +1,10 @@
 #include "containers/text/SMacros.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/files/DirAcces.h"
+#include "base/files/OutIn.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 #include "containers/text/FileBuf.h"
 #include "containers/text/SEchoBuf.h"
 

@@ -4,9 +4,9 @@
 // There is one input at a time. Character 26 is its end.
 #pragma once
 
-#include "base/FileIO.h"
 #include "base/Text.h"
-#include "containers/SIdPool.h"
+#include "base/files/FileIO.h"
+#include "containers/tables/SIdPool.h"
 
 #include <array>
 #include <cstdint>

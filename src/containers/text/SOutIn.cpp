@@ -1,8 +1,8 @@
 #include "containers/text/SOutIn.h"
 
-#include "base/BConvert.h"
-#include "base/OutIn.h"
-#include "base/SMath.h"
+#include "base/files/OutIn.h"
+#include "base/numbers/BConvert.h"
+#include "base/numbers/SMath.h"
 
 #include <string>
 

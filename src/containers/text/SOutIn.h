@@ -3,8 +3,8 @@
 // Each operation returns what it also leaves in SOutIn_done.
 #pragma once
 
-#include "base/FileIO.h"
-#include "containers/SVector.h"
+#include "base/files/FileIO.h"
+#include "containers/numbers/SVector.h"
 
 #include <cstdint>
 

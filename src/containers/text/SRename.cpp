@@ -1,10 +1,10 @@
 #include "containers/text/SRename.h"
 
-#include "base/BConvert.h"
-#include "base/Messages.h"
 #include "base/Owned.h"
-#include "base/SPrintf.h"
-#include "base/StringOp.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SPrintf.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <iterator>

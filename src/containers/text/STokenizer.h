@@ -3,8 +3,8 @@
 // The delimiters may change from one token to the next.
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Owned.h"
+#include "base/files/BFileIO.h"
 
 #include <cstddef>
 #include <string>

@@ -4,9 +4,9 @@
 // words MACRO and INCLUDE itself. Errors are reported and counted by SEchoBuf; reading goes on behind them.
 #pragma once
 
-#include "base/FileIO.h"
 #include "base/Text.h"
-#include "containers/SIdPool.h"
+#include "base/files/FileIO.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstdint>
 #include <string_view>

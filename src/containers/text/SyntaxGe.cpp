@@ -1,8 +1,8 @@
 #include "containers/text/SyntaxGe.h"
 
-#include "base/BConvert.h"
-#include "base/OutIn.h"
-#include "base/StringOp.h"
+#include "base/files/OutIn.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/StringOp.h"
 
 #include <algorithm>
 #include <string>

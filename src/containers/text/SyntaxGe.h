@@ -3,8 +3,8 @@
 // There is one column for all files; only SyntaxGe_NextLine begins a new one.
 #pragma once
 
-#include "base/FileIO.h"
-#include "containers/SIdPool.h"
+#include "base/files/FileIO.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,8 +1,8 @@
 #include "server/board/TarvBox.h"
 
-#include "base/DirAcces.h"
-#include "base/SPrintf.h"
-#include "base/Utility.h"
+#include "base/files/DirAcces.h"
+#include "base/process/Utility.h"
+#include "base/texts/SPrintf.h"
 #include "server/board/TarvBoxSimulator.h"
 #include "server/board/TarvDebugImage.h"
 #include "server/protocol/FVconfiguration.h"

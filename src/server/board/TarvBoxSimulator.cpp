@@ -1,6 +1,6 @@
 #include "server/board/TarvBoxSimulator.h"
 
-#include "base/Utility.h"
+#include "base/process/Utility.h"
 #include "ipc/Socket.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"

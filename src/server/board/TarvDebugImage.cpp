@@ -1,12 +1,12 @@
 #include "server/board/TarvDebugImage.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/OutIn.h"
-#include "base/SFilMisc.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/files/OutIn.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 #include "image/SScan.h"
-#include "image/STileFil.h"
+#include "image/storage/STileFil.h"
 
 #include <algorithm>
 #include <bitset>

@@ -1,9 +1,9 @@
 // Where an area lies on the cylinder, and how the beams share its lines out.
 #include "server/engrave/TarvEngraveAreaParts.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SFilMisc.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
 #include "server/protocol/FVlog.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "server/engrave/TarvQGF.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SRandom.h"
-#include "containers/InputStream.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/SRandom.h"
+#include "containers/streams/InputStream.h"
 #include "image/SScan.h"
 #include "server/engrave/TarvLineBuffer.h"
 #include "server/protocol/FVconfiguration.h"

@@ -1,8 +1,8 @@
 #include "server/engrave/TarvQGFcache.h"
 
-#include "base/DirAcces.h"
-#include "base/SFilMisc.h"
-#include "containers/InputStream.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "containers/streams/InputStream.h"
 #include "server/protocol/FVmessage.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "server/protocol/FVbase.h"
 
-#include "base/StringOp.h"
+#include "base/texts/StringOp.h"
 
 #include <array>
 

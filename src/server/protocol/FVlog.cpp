@@ -1,6 +1,6 @@
 #include "server/protocol/FVlog.h"
 
-#include "base/SLog.h"
+#include "base/messages/SLog.h"
 #include "server/protocol/FVmessage.h"
 #include "server/protocol/FVrequest.h"
 

@@ -2,10 +2,10 @@
 
 #include "server/protocol/FVmachine.h"
 
-#include "base/DirAcces.h"
-#include "base/SFilMisc.h"
-#include "base/SPrintf.h"
-#include "base/Version.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/process/Version.h"
+#include "base/texts/SPrintf.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVparameter.h"
 #include "server/protocol/FVrequest.h"

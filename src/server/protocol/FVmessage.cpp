@@ -1,8 +1,8 @@
 #include "server/protocol/FVmessage.h"
 
-#include "base/BConvert.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/SPrintf.h"
 
 #include <string>
 #include <variant>

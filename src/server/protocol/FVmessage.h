@@ -10,8 +10,8 @@
 #pragma once
 
 #include "base/Owned.h"
-#include "base/SLanguage.h"
 #include "base/Text.h"
+#include "base/messages/SLanguage.h"
 
 #include <cstdint>
 #include <string_view>

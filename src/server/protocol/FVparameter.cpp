@@ -1,6 +1,6 @@
 #include "server/protocol/FVparameter.h"
 
-#include "base/BConvert.h"
+#include "base/numbers/BConvert.h"
 #include "server/protocol/FVmessage.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "server/protocol/FVrecord.h"
 
-#include "base/BOutIn.h"
+#include "base/files/BOutIn.h"
 #include "server/protocol/FVmessage.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "server/qgf/SGreyCount.h"
 
-#include "base/BConvert.h"
-#include "base/BOutIn.h"
-#include "base/Messages.h"
+#include "base/files/BOutIn.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
 #include "image/SScan.h"
 
 #include <algorithm>

@@ -3,9 +3,9 @@
 // Nothing is raised. Null handles are ignored.
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Owned.h"
 #include "base/Text.h"
+#include "base/files/BFileIO.h"
 
 #include <array>
 #include <cstddef>

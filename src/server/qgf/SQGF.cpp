@@ -1,9 +1,9 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "base/Debug.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Debug.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 
 #include <cmath>
 

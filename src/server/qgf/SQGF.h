@@ -10,9 +10,9 @@
 // keeps yielding and fails when the job is cancelled.
 #pragma once
 
-#include "base/BFileIO.h"
 #include "base/Owned.h"
 #include "base/Text.h"
+#include "base/files/BFileIO.h"
 #include "server/qgf/SGreyCount.h"
 
 #include <array>

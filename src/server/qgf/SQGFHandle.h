@@ -5,9 +5,9 @@
 #pragma once
 
 #include "base/Bytes.h"
-#include "containers/InputStream.h"
-#include "containers/OutputStream.h"
-#include "image/SCompress.h"
+#include "containers/streams/InputStream.h"
+#include "containers/streams/OutputStream.h"
+#include "image/storage/SCompress.h"
 #include "server/qgf/SQGF.h"
 
 #include <limits>

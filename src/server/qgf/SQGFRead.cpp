@@ -1,8 +1,8 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "base/Debug.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
+#include "base/messages/Debug.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 #include "image/SScan.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "base/BOutIn.h"
-#include "base/Messages.h"
-#include "base/SPrintf.h"
+#include "base/files/BOutIn.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 #include "ipc/Socket.h"
 
 #include <algorithm>

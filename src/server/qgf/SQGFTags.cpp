@@ -1,8 +1,8 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "base/BConvert.h"
-#include "base/SPrintf.h"
-#include "base/Version.h"
+#include "base/numbers/BConvert.h"
+#include "base/process/Version.h"
+#include "base/texts/SPrintf.h"
 
 #include <algorithm>
 

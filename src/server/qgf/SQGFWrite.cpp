@@ -1,9 +1,9 @@
 #include "server/qgf/SQGFHandle.h"
 
-#include "base/BOutIn.h"
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SFilMisc.h"
+#include "base/files/BOutIn.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
 #include "image/SScan.h"
 #include "ipc/Socket.h"
 

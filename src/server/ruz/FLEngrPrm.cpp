@@ -1,7 +1,7 @@
 #include "server/ruz/FLEngrPrm.h"
 
-#include "base/DirAcces.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/texts/SPrintf.h"
 #include "containers/text/SDataIO.h"
 #include "production/FLConfig.h"
 

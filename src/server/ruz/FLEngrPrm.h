@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/Text.h"
-#include "containers/SIdPool.h"
+#include "containers/tables/SIdPool.h"
 
 #include <cstdint>
 

@@ -1,10 +1,10 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "base/SFilMisc.h"
-#include "containers/InputStream.h"
-#include "containers/OutputStream.h"
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "containers/streams/InputStream.h"
+#include "containers/streams/OutputStream.h"
 
 #include <algorithm>
 #include <cmath>

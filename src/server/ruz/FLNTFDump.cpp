@@ -1,6 +1,6 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/SPrintf.h"
+#include "base/texts/SPrintf.h"
 
 #include <string>
 

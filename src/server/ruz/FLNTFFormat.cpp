@@ -1,8 +1,8 @@
 #include "server/ruz/FLNTFHandle.h"
 
 #include "base/Bytes.h"
-#include "containers/InputStream.h"
-#include "containers/OutputStream.h"
+#include "containers/streams/InputStream.h"
+#include "containers/streams/OutputStream.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 // What a job learns from its QGF files.
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/Messages.h"
+#include "base/messages/Messages.h"
 #include "server/qgf/SQGF.h"
 
 #include <string>

@@ -1,7 +1,7 @@
 // The job in memory, for the sources of FLNTF only.
 #pragma once
 
-#include "base/BFileIO.h"
+#include "base/files/BFileIO.h"
 #include "server/ruz/FLNTF.h"
 
 #include <memory>

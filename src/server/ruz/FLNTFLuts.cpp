@@ -1,7 +1,7 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/Messages.h"
-#include "base/SPrintf.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SPrintf.h"
 #include "colour/SImgGrad.h"
 #include "production/FLConfig.h"
 

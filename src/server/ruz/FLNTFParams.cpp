@@ -1,7 +1,7 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/DirAcces.h"
-#include "base/SPrintf.h"
+#include "base/files/DirAcces.h"
+#include "base/texts/SPrintf.h"
 #include "production/FLDefault.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "server/ruz/FLNTFHandle.h"
 
-#include "base/DirAcces.h"
-#include "base/Messages.h"
-#include "containers/OutputStream.h"
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "containers/streams/OutputStream.h"
 
 #include <cstdio>
 #include <string>

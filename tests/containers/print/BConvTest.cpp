@@ -1,6 +1,6 @@
 #include "containers/print/BConv.h"
 
-#include "containers/SMiscTyp.h"
+#include "containers/numbers/SMiscTyp.h"
 #include "containers/print/BLongs.h"
 #include "containers/print/BStrings.h"
 #include "containers/print/TStorage.h"

@@ -1,7 +1,7 @@
 // A target's input as a stream.
 #pragma once
 
-#include "containers/InputStream.h"
+#include "containers/streams/InputStream.h"
 
 #include <cstdint>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "std/base/libbase/DynStrCv.h"
 
-#include "base/RealText.h"
+#include "base/numbers/RealText.h"
 #include "std/base/libbase/DynStrScan.h"
 #include "std/base/libbase/Msg.h"
 

@@ -1,6 +1,6 @@
 #include "std/base/libbase/DynStrScan.h"
 
-#include "base/StringOp.h"
+#include "base/texts/StringOp.h"
 #include "std/base/libbase/DynStrRecord.h"
 
 #include <algorithm>

@@ -1,0 +1,27 @@
+// A new file that takes another one's place when it is whole; until then the old one stays as it is.
+//
+//     FileReplacement replacement(path);
+//     const bool written = replacement.file() && OutIn_WriteStringLn(replacement.file(), text);
+//     return replacement.Finish(written);
+#pragma once
+
+#include "base/files/FileIO.h"
+
+#include <string>
+#include <string_view>
+
+class FileReplacement {
+public:
+    explicit FileReplacement(std::string_view path); // behind a link, what it leads to is replaced
+    ~FileReplacement();                              // what wasn't finished is removed
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    FileIO file() const { return file_; } // null when it can't be made; the error is raised
+    bool Finish(bool written);            // closes it; FALSE when the old file stays
+
+private:
+    std::string path_;
+    std::string temporary_;
+    FileIO file_;
+};

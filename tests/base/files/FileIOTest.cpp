@@ -1,0 +1,295 @@
+#include "base/files/BFileIO.h"
+#include "base/files/FileIO.h"
+#include "base/messages/Messages.h"
+#include "support/Programs.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <iterator>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+void Put(const std::string& name, std::string_view bytes) {
+    std::ofstream(name, std::ios::binary) << bytes;
+}
+
+std::string Contents(const std::string& name) {
+    std::ifstream file(name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The reasons of the open level, newest first, each with "/" behind.
+std::string Reasons() {
+    std::string all, reason;
+    while (Messages_ErrorReason(reason)) all += reason + "/";
+    return all;
+}
+
+// Both modules behind one set of names.
+struct Unbuffered {
+    using File = FileIO;
+    static constexpr std::uint8_t& error = FileIO_ioError;
+    static constexpr std::size_t& transferred = FileIO_bytesTransferred;
+    static constexpr auto Open = FileIO_Open;
+    static constexpr auto Create = FileIO_Create;
+    static constexpr auto Close = FileIO_Close;
+    static constexpr auto Read = FileIO_Read;
+    static constexpr auto Write = FileIO_Write;
+    static constexpr auto ReadChar = FileIO_ReadChar;
+    static constexpr auto UngetChar = FileIO_UngetChar;
+    static constexpr auto Seek64 = FileIO_Seek64;
+    static constexpr auto GetPos64 = FileIO_GetPos64;
+    static constexpr auto Truncate = FileIO_Truncate;
+    static constexpr auto TestAndLock = FileIO_TestAndLock;
+    static constexpr auto IsLocked = FileIO_IsLocked;
+};
+struct Buffered {
+    using File = BFileIO;
+    static constexpr std::uint8_t& error = BFileIO_ioError;
+    static constexpr std::size_t& transferred = BFileIO_bytesTransferred;
+    static constexpr auto Open = BFileIO_Open;
+    static constexpr auto Create = BFileIO_Create;
+    static constexpr auto Close = BFileIO_Close;
+    static constexpr auto Read = BFileIO_Read;
+    static constexpr auto Write = BFileIO_Write;
+    static constexpr auto ReadChar = BFileIO_ReadChar;
+    static constexpr auto UngetChar = BFileIO_UngetChar;
+    static constexpr auto Seek64 = BFileIO_Seek64;
+    static constexpr auto GetPos64 = BFileIO_GetPos64;
+    static constexpr auto Truncate = BFileIO_Truncate;
+    static constexpr auto TestAndLock = BFileIO_TestAndLock;
+    static constexpr auto IsLocked = BFileIO_IsLocked;
+};
+
+template <class Module> class Files : public testing::Test {};
+using Modules = testing::Types<Unbuffered, Buffered>;
+TYPED_TEST_SUITE(Files, Modules);
+
+} // namespace
+
+TYPED_TEST(Files, WriteSeekAndRead) {
+    auto file = TypeParam::Create("data", FileAccessMode::ReadWrite);
+    TypeParam::Write(file, "0123456789", 10);
+    EXPECT_EQ(TypeParam::transferred, 10u);
+    TypeParam::Truncate(file, 8);
+    TypeParam::Seek64(file, -5, SeekOrigin::End);
+    EXPECT_EQ(TypeParam::GetPos64(file), 3);
+    char bytes[8] = {};
+    TypeParam::Read(file, bytes, 0);
+    EXPECT_EQ(TypeParam::error, ioNone);
+    TypeParam::Read(file, bytes, 8);
+    EXPECT_EQ(TypeParam::error, ioEndOfFile);
+    EXPECT_EQ(TypeParam::transferred, 5u);
+    EXPECT_STREQ(bytes, "34567");
+    TypeParam::Close(file);
+    EXPECT_FALSE(file);
+    TypeParam::Close(file);
+    EXPECT_EQ(Contents("data"), "01234567");
+}
+
+TYPED_TEST(Files, CharactersFollowTheTextRules) {
+    Put("text", "a\r\r\n\tb\x1A");
+    auto file = TypeParam::Open("text", FileAccessMode::Read);
+    std::string read;
+    char c = '?';
+    for (int i = 0; i < 4; ++i) {
+        TypeParam::ReadChar(file, c);
+        read += c;
+    }
+    EXPECT_EQ(read, "a\n b");
+    TypeParam::UngetChar(file);
+    {
+        ErrorLevel level;
+        TypeParam::UngetChar(file);
+        EXPECT_EQ(TypeParam::error, ioSecondUnget);
+    }
+    TypeParam::Read(file, &c, 1);
+    EXPECT_EQ(c, 'b');
+    TypeParam::ReadChar(file, c);
+    EXPECT_EQ(c, 26);
+    EXPECT_EQ(TypeParam::error, ioEndOfFile);
+    c = '?';
+    TypeParam::ReadChar(file, c);
+    EXPECT_EQ(TypeParam::error, ioEndOfFile);
+    EXPECT_EQ(c, (std::is_same_v<TypeParam, Unbuffered> ? ' ' : '?'));
+    TypeParam::Close(file);
+}
+
+TYPED_TEST(Files, FailuresNameTheFile) {
+    ErrorLevel level;
+    EXPECT_FALSE(TypeParam::Open("no/such", FileAccessMode::Read));
+    EXPECT_EQ(TypeParam::error, ioNotFound);
+    std::string reasons = Reasons();
+    EXPECT_NE(reasons.find("no/such'"), npos) << reasons;
+    EXPECT_NE(reasons.find(" error 2 : No such file"), npos) << reasons;
+
+    EXPECT_FALSE(TypeParam::Create("new", FileAccessMode::Read));
+    EXPECT_EQ(TypeParam::error, ioNotPermitted);
+    EXPECT_NE(Reasons().find("new'"), npos);
+    typename TypeParam::File closed;
+    char c;
+    TypeParam::Read(closed, &c, 1);
+    EXPECT_EQ(TypeParam::error, ioNotOpen);
+
+    auto full = TypeParam::Open("/dev/full", FileAccessMode::Write);
+    const std::string much(100000, 'x');
+    TypeParam::Write(full, much.data(), much.size());
+    EXPECT_LT(TypeParam::transferred, much.size());
+    TypeParam::Close(full);
+    EXPECT_FALSE(full);
+    EXPECT_TRUE(level.Catch());
+}
+
+TYPED_TEST(Files, LocksKeepOtherProcessesOut) {
+    auto file = TypeParam::Create("locked", FileAccessMode::ReadWrite);
+    EXPECT_TRUE(TypeParam::TestAndLock(file));
+    EXPECT_FALSE(TypeParam::IsLocked(file)); // not by another one
+    const pid_t child = fork();
+    if (child == 0) {
+        auto other = TypeParam::Open("locked", FileAccessMode::ReadWrite);
+        _exit(TypeParam::IsLocked(other) && !TypeParam::TestAndLock(other) && TypeParam::error == ioNone ? 7
+                                                                                                         : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 7);
+    TypeParam::Close(file);
+}
+
+// Reasons that nobody reads don't push out the newest one.
+TEST(FileIO, TheLastOfTenThousandFailuresIsTheOneShown) {
+    ErrorLevel level;
+    for (int i = 1; i <= 10000; ++i) FileIO_Open("missing" + std::to_string(i), FileAccessMode::Read);
+    const std::string reasons = Reasons();
+    EXPECT_EQ(reasons.substr(0, reasons.find('/')), "The file doesn't exist.");
+    const std::size_t first = reasons.find("missing");
+    EXPECT_EQ(reasons.substr(first, 13), "missing10000'");
+}
+
+PROGRAM(LocksTwice) {
+    FileIO first = FileIO_Create("locked", FileAccessMode::Write);
+    FileIO second = FileIO_Open("locked", FileAccessMode::Write);
+    std::printf("%d%d", FileIO_TestAndLock(first), FileIO_IsLocked(first));
+    std::printf("%d%d", FileIO_IsLocked(second), FileIO_TestAndLock(second));
+    FileIO_UnLock(first);
+    std::printf("%d", FileIO_TestAndLock(second));
+}
+
+// Asking about an own lock must not release it.
+TEST(FileIO, TheSiteMayChooseLocksOfOpenFiles) {
+    EXPECT_EQ(Child("LocksTwice").output(), "10011"); // a process never keeps itself out
+    EXPECT_EQ(Child("LocksTwice", {"QL_USE_FLOCK_INSTEAD_OF_LOCKF=yes"}).output(), "10101");
+}
+
+TEST(FileIO, PushedBackCharactersCountInPositions) {
+    Put("text", "abcdef");
+    FileIO file = FileIO_Open("text", FileAccessMode::ReadWrite);
+    char c;
+    FileIO_ReadChar(file, c);
+    FileIO_ReadChar(file, c);
+    FileIO_UngetChar(file);
+    EXPECT_EQ(FileIO_GetPos(file), 1);
+    FileIO_Seek(file, SeekOrigin::Current, 2);
+    FileIO_ReadChar(file, c);
+    EXPECT_EQ(c, 'd');
+    FileIO copy = FileIO_Dup(file);
+    FileIO_UngetChar(copy);
+    FileIO_ReadChar(copy, c);
+    EXPECT_EQ(c, 'd');
+    FileIO_Close(copy);
+    FileIO_Close(file);
+}
+
+TEST(FileIO, OpenKeepsAndCreateEmpties) {
+    Put("text", "abc");
+    FileIO file = FileIO_Open("text", FileAccessMode::Write);
+    FileIO_WriteChar(file, 'X');
+    FileIO_Close(file);
+    EXPECT_EQ(Contents("text"), "Xbc");
+    file = FileIO_Create("text", FileAccessMode::Write);
+    FileIO_Close(file);
+    EXPECT_EQ(Contents("text"), "");
+
+    Put("text", "abc");
+    BFileIO stream = BFileIO_Open("text", FileAccessMode::Write);
+    BFileIO_Close(stream);
+    EXPECT_EQ(Contents("text"), "");
+}
+
+TEST(FileIO, ClosingWhatIsNotOpenFails) {
+    ErrorLevel level;
+    FileIO file = FileIO_Create("text", FileAccessMode::Write), same = file;
+    FileIO_Close(file);
+    FileIO_Close(same);
+    EXPECT_EQ(FileIO_ioError, ioNotOpen);
+    EXPECT_TRUE(same);
+    FileIO high{5000};
+    FileIO_Close(high); // beyond the table
+    EXPECT_EQ(FileIO_ioError, ioNotOpen);
+    FileIO_EnsureFilePoolSize(5000);
+    EXPECT_TRUE(FileIO_LegalFileHandle(high));
+}
+
+TEST(FileIO, GuardKeepsTheError) {
+    Put("text", "");
+    char c;
+    {
+        FileIO_Guard file(FileIO_Open("text", FileAccessMode::Read));
+        FileIO_Read(file, &c, 1);
+    }
+    EXPECT_EQ(FileIO_ioError, ioEndOfFile);
+}
+
+TEST(BFileIO, PipesDuplicatesAndTabs) {
+    BFileIO readEnd, writeEnd;
+    BFileIO_Pipe(readEnd, writeEnd);
+    BFileIO copy = BFileIO_Dup(writeEnd);
+    BFileIO_Write(copy, "\tx", 2);
+    BFileIO_Close(copy);
+    BFileIO_Close(writeEnd);
+    BFileIO_PreserveTABs(readEnd);
+    char c;
+    BFileIO_ReadChar(readEnd, c);
+    EXPECT_EQ(c, '\t');
+    char bytes[4];
+    BFileIO_Read(readEnd, bytes, 4);
+    EXPECT_EQ(BFileIO_bytesTransferred, 1u);
+    EXPECT_EQ(BFileIO_ioError, ioEndOfFile);
+    EXPECT_FALSE(BFileIO_FEof(readEnd)); // cleared, so that a growing file can be read on
+    BFileIO_Close(readEnd);
+}
+
+TEST(BFileIO, TellsUntilTheEndThatBytesWereLost) {
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit little = {5000, RLIM_INFINITY};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &little), 0);
+    BFileIO file = BFileIO_Create("little", FileAccessMode::Write);
+    const std::string text(10000, 'x');
+    BFileIO_Write(file, text.data(), text.size()); // the library buffers nothing of what didn't fit
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
+    BFileIO_Flush(file);
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
+    BFileIO_Close(file);
+    EXPECT_EQ(BFileIO_ioError, bioTooLarge);
+}
+
+TEST(BFileIO, Commands) {
+    BFileIO output = BFileIO_POpen("printf abc; exit 3", FileAccessMode::Read);
+    char bytes[4] = {};
+    BFileIO_Read(output, bytes, 3);
+    EXPECT_STREQ(bytes, "abc");
+    EXPECT_TRUE(BFileIO_PClose(output));
+    EXPECT_FALSE(output);
+    BFileIO input = BFileIO_POpen("cat > written", FileAccessMode::Write);
+    BFileIO_Write(input, "abc", 3);
+    EXPECT_FALSE(BFileIO_PClose(input));
+    EXPECT_EQ(Contents("written"), "abc");
+}

@@ -1,0 +1,142 @@
+#include "image/storage/SBlckFil.h"
+
+#include "base/messages/Messages.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+#include <string>
+
+namespace {
+
+std::string Read(SBlckFil& file, std::int32_t block) {
+    std::string data(SBlckFil_GetBlockSize(file, block), '\0');
+    data.resize(SBlckFil_ReadBlock(file, block, data));
+    return data;
+}
+
+std::uint32_t Stored(const char* name, std::streamoff at) { // a number of the header
+    unsigned char bytes[4] = {};
+    std::ifstream file(name, std::ios::binary);
+    file.seekg(at).read(reinterpret_cast<char*>(bytes), sizeof bytes);
+    return LoadNumber<std::uint32_t>(bytes, ByteOrder::BigEndian);
+}
+
+} // namespace
+
+// Blocks of all sizes written, emptied, exchanged and read again, with the file closed now and then.
+TEST(SBlckFil, KeepsEveryBlock) {
+    for (const auto offsets : {SBlckFilOffsets::Bits32, SBlckFilOffsets::Bits64}) {
+        std::mt19937 random(5);
+        std::map<std::int32_t, std::string> expected;
+        auto file = SBlckFil_Create("blocks", 10, offsets);
+        SBlckFil_WriteHeader(*file, std::string("header"));
+        std::uintmax_t longest = 0;
+        for (int step = 0; step < 3000; ++step) {
+            const auto block = static_cast<std::int32_t>(random() % 200),
+                       other = static_cast<std::int32_t>(random() % 200);
+            std::string data(random() % 4 == 0 ? 0 : random() % 5000, static_cast<char>('a' + random() % 26));
+            if (random() % 2) std::ranges::generate(data, [&] { return static_cast<char>(random()); });
+            SBlckFil_WriteBlock(*file, block, data,
+                                random() % 2 ? SBlckFilCoding::Raw : SBlckFilCoding::Compressed);
+            expected[block] = data;
+            if (random() % 5 == 0) {
+                SBlckFil_SwapBlocks(*file, block, other);
+                std::swap(expected[block], expected[other]);
+            }
+            ASSERT_EQ(Read(*file, other), expected[other]) << step;
+            if (step % 500 != 499) continue;
+            SBlckFil_Close(file);
+            ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
+            longest = std::max(longest, std::filesystem::file_size("blocks"));
+            file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+            SBlckFil_SwapBlocks(*file, 0, 1);
+            std::swap(expected[0], expected[1]);
+            for (const auto& [number, bytes] : expected) ASSERT_EQ(Read(*file, number), bytes);
+        }
+        char header[20];
+        EXPECT_EQ(SBlckFil_ReadHeader(*file, header), 10u);
+        EXPECT_EQ(std::string(header, 10), std::string("header\0\0\0\0", 10));
+        EXPECT_LT(longest, 2'000'000u); // freed space is used again
+    }
+}
+
+TEST(SBlckFil, StoresWhatReadersExpect) {
+    auto file = SBlckFil_Create("blocks", 64, SBlckFilOffsets::Bits32);
+    SBlckFil_Close(file);
+    EXPECT_EQ(std::filesystem::file_size("blocks"), 32u); // the caller's header isn't written
+    EXPECT_EQ(Stored("blocks", 24), 96u);
+
+    file = SBlckFil_Create("blocks", 64, SBlckFilOffsets::Bits32);
+    const std::string zeros(4096, '\0');
+    SBlckFil_WriteBlock(*file, 5, {zeros.data(), 31}, SBlckFilCoding::Compressed); // too small for it
+    EXPECT_EQ(SBlckFil_GetBlockSize(*file, 2), 0u);
+    EXPECT_EQ(SBlckFil_GetBlockSize(*file, -1), 0u);
+    SBlckFil_Close(file);
+    EXPECT_EQ(Stored("blocks", 4), 1u);
+    EXPECT_EQ(Stored("blocks", 8), 96u + 31);
+    EXPECT_EQ(Stored("blocks", 96 + 31), 6u); // blocks
+
+    file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+    SBlckFil_WriteBlock(*file, 0, zeros, SBlckFilCoding::Compressed);
+    EXPECT_EQ(SBlckFil_GetBlockSize(*file, 0), 4096u);
+    std::string part(10, 'x');
+    EXPECT_EQ(SBlckFil_ReadBlock(*file, 0, part), 10u);
+    EXPECT_EQ(part, std::string(10, '\0'));
+    SBlckFil_Close(file);
+    EXPECT_EQ(Stored("blocks", 4), 2u);
+
+    const ErrorLevel level;
+    file = SBlckFil_Open("blocks", FileAccessMode::Read);
+    SBlckFil_WriteBlock(*file, 0, zeros, SBlckFilCoding::Raw);
+    EXPECT_EQ(SBlckFil_error, SBlckFilError::ReadOnly);
+    SBlckFil_Close(file);
+    EXPECT_EQ(SBlckFil_error, SBlckFilError::None);
+}
+
+// Free space of more than 2 GB can't be one entry of the table. The file is nearly all hole.
+TEST(SBlckFil, FreesMoreThanTwoGigabytes) {
+    auto file = SBlckFil_Create("blocks", 0, SBlckFilOffsets::Bits32);
+    for (std::int32_t block = 0; block < 4; ++block)
+        SBlckFil_WriteBlock(*file, block, std::string(100, 'x'), SBlckFilCoding::Raw);
+    SBlckFil_Close(file);
+
+    constexpr std::uint32_t gigabyte = 1 << 30, start = 32;
+    std::fstream edit("blocks", std::ios::in | std::ios::out | std::ios::binary);
+    const auto put = [&](std::streamoff at, std::uint32_t number) {
+        char bytes[4];
+        StoreNumber(bytes, number, ByteOrder::BigEndian);
+        edit.seekp(at).write(bytes, sizeof bytes);
+    };
+    const std::uint32_t table = Stored("blocks", 8), end = start + 3 * gigabyte + 100;
+    for (std::uint32_t block = 0; block < 4; ++block) {
+        put(table + 4 + block * 8, start + block * gigabyte);
+        put(table + 8 + block * 8, block < 3 ? gigabyte : 100);
+    }
+    // The tables move behind the blocks.
+    std::string tables(Stored("blocks", 24) - table, '\0');
+    edit.seekg(table).read(tables.data(), static_cast<std::streamsize>(tables.size()));
+    edit.clear(); // the last entry is only reserved
+    edit.seekp(end).write(tables.data(), static_cast<std::streamsize>(tables.size()));
+    put(16, Stored("blocks", 16) - table + end);
+    put(24, end + static_cast<std::uint32_t>(tables.size()));
+    put(8, end);
+    edit.close();
+
+    file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+    for (std::int32_t block = 0; block < 3; ++block) {
+        SBlckFil_EmptyBlock(*file, block);
+        ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
+    }
+    SBlckFil_WriteBlock(*file, 0, std::string("again"), SBlckFilCoding::Raw);
+    SBlckFil_Close(file);
+    EXPECT_EQ(SBlckFil_error, SBlckFilError::None);
+    EXPECT_EQ(Stored("blocks", 4), 3u); // more than 2 GB
+    file = SBlckFil_Open("blocks", FileAccessMode::Read);
+    EXPECT_EQ(Read(*file, 0), "again");
+    EXPECT_EQ(SBlckFil_GetBlockSize(*file, 3), 100u);
+}
