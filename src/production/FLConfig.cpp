@@ -5,7 +5,7 @@
 #include "base/messages/Messages.h"
 #include "base/process/Argument.h"
 #include "base/texts/SPrintf.h"
-#include "containers/text/SDataIO.h"
+#include "containers/text/FollowedFile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::string_view server = "TarvBoxServer"; // never writes the file
 constexpr std::string_view movedArchives = "/opt/ruvenko/archives";
-constexpr std::int64_t notParsed = -1; // also: there is no file
 
 FLConfigFile Defaults() {
     FLConfigFile file;
@@ -25,8 +24,8 @@ FLConfigFile Defaults() {
 
 struct State {
     FLConfigFile file = Defaults();
-    std::int64_t time = notParsed; // of the file's last change before it was parsed
-    std::string error;             // of the last load
+    FileStamp stamp;   // before it was parsed
+    std::string error; // of the last load
 };
 
 constinit Lasting<State> state;
@@ -42,12 +41,12 @@ bool IsDirectory(std::string_view path) {
     return DirAcces_dirError == dirNone && entry.isDirectory;
 }
 
-// What stands in front of an error counts. FALSE while another record is being parsed.
-bool Parse(FileIO opened, FLConfigFile& file, std::string& error) {
+// What stands in front of an error counts.
+void Parse(FileIO opened, FLConfigFile& file, std::string& error) {
+    const auto list = [&](SDataIOFields& io) { FLConfig_Fields(io, file); };
     SDataIO_StartParse(opened);
-    SDataIO_ParseFields([&](SIdPoolId field) { FLConfig_ReadSettings(file, field); });
+    SDataIO_ParseFields([&](SIdPoolId field) { SDataIO_ReadField(field, list); });
     SDataIO_FinishParseEnhanced(true, true, error);
-    return SDataIO_error != SDataIOError::NestedParse;
 }
 
 void AdaptToVersion(FLConfigFile& file) {
@@ -68,15 +67,16 @@ bool MoveArchives(FLConfigSettings& settings) {
 }
 
 void Load() {
+    if (SDataIO_IsParsing()) return; // there is one lexer
     const std::string path = ConfigPath();
-    const std::int64_t time = DirAcces_LastModified(path);
-    if (time >= 0 && time == state->time) return;
+    const FileStamp stamp = FileStamp::Of(path);
+    if (stamp.exists() && stamp == state->stamp) return;
 
     const ErrorLevel level;
     FLConfigFile file = Defaults();
     std::string error;
     if (const FileIO opened = FileIO_Open(path, FileAccessMode::Read)) {
-        if (!Parse(opened, file, error)) return;
+        Parse(opened, file, error);
         if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
     } else if (FileIO_ioError != ioNotFound) {
         Messages_GetMsg("FileIO", FileIO_ioError, error);
@@ -84,7 +84,7 @@ void Load() {
     }
     AdaptToVersion(file);
     const bool outdated = MoveArchives(file.settings) || file.version < FLConfig_version;
-    *state = {file, time, error};
+    *state = {file, stamp, error};
     if (outdated && Argument_GetBinaryName() != server) FLConfig_SaveSettings(file.settings);
 }
 
@@ -126,21 +126,20 @@ bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
     FLConfigFile file = state->file;
     file.version = FLConfig_version;
     file.settings = settings;
-    const std::string path = ConfigPath();
     const ErrorLevel level;
-    if (!SDataIO_Save(path, [&] { FLConfig_WriteSettings(file); })) return false;
-    state->time = notParsed; // the new file may be of the same second as the old one
-    DirAcces_ChMod(path, 0666);
+    if (!SDataIO_SaveFields(ConfigPath(), 4, [&](SDataIOFields& io) { FLConfig_Fields(io, file); }))
+        return false;
+    state->stamp = {};
     return true;
 }
 
 FLImportMode FLConfig_ImportMode() {
-    if (state->time == notParsed) Load();
+    if (!state->stamp.exists()) Load();
     return state->file.settings.importMode;
 }
 
 bool FLConfig_UseProjectNumber() {
-    if (state->time == notParsed) Load();
+    if (!state->stamp.exists()) Load();
     return state->file.settings.misExport.mode == FLMISExportMode::GodX;
 }
 

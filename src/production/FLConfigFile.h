@@ -1,7 +1,7 @@
 // All that reziz.cfg holds, for the module's own sources.
 #pragma once
 
-#include "containers/tables/SIdPool.h"
+#include "containers/text/SDataIOFields.h"
 #include "production/FLConfig.h"
 
 struct FLConfigFile {
@@ -13,5 +13,4 @@ struct FLConfigFile {
 };
 inline constexpr std::int32_t FLConfig_version = 73;
 
-void FLConfig_ReadSettings(FLConfigFile& file, SIdPoolId field); // the value of one key
-void FLConfig_WriteSettings(FLConfigFile& file);
+void FLConfig_Fields(SDataIOFields& fields, FLConfigFile& file);

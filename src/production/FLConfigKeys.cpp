@@ -1,107 +1,63 @@
 #include "production/FLConfigFile.h"
 
 #include "base/texts/SPrintf.h"
-#include "containers/text/SDataIO.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
-// ---- Values that the file holds as a text or an identifier ----------------------------------------
+constexpr std::string_view irregularScreenModes[] = {"default_style", "old_style", "new_style",
+                                                     "plus_new_style"};
+constexpr std::string_view opaqueWhiteModes[] = {"always", "never", "dependingOnUserSetting"};
 
+// Values that the file holds as a text, or as a keyword.
 template <class Write, class Read> struct TextForm {
     Write write; // into a TextOut
     Read read;
 };
 template <class Write, class Read> TextForm(Write, Read) -> TextForm<Write, Read>;
 
-template <class Enum, std::size_t N> struct Names {
-    template <class... Name> explicit Names(Enum& variable, Name... names)
-        : value(variable), ids{SIdPool_EnterId(names)...} {}
+template <class Enum> struct Names {
     Enum& value;
-    std::array<SIdPoolId, N> ids;
+    SDataIOKeywords keywords;
 };
-template <class Enum, class... Name> Names(Enum&, Name...) -> Names<Enum, sizeof...(Name)>;
+template <class Enum> Names(Enum&, SDataIOKeywords) -> Names<Enum>;
 
-// ---- The two directions --------------------------------------------------------------------------
+bool Field(SDataIOFields& io, std::string_view key, auto& value) {
+    return io(key, value);
+}
 
-// Both take a key, its value and the comments on it, and tell whether they have read the value.
-class Writer {
-public:
-    template <class Value, class... Comments>
-    bool operator()(std::string_view key, Value&& value, Comments... comments) {
-        if (sizeof...(comments) > 0) SDataIO_WriteEmptyLine();
-        (SDataIO_WriteComment(comments), ...);
-        write(SIdPool_EnterId(key), value);
-        return false;
-    }
-    template <class Value> bool old(std::string_view, Value&) { return false; }
-    void comment(std::string_view text) { SDataIO_WriteComment(text); }
+template <class Enum> bool Field(SDataIOFields& io, std::string_view key, Names<Enum>& names) {
+    return io(key, names.value, names.keywords);
+}
 
-private:
-    static void write(SIdPoolId key, bool value) { SDataIO_WriteBool(key, value); }
-    static void write(SIdPoolId key, std::int32_t value) { SDataIO_WriteInt(key, value); }
-    static void write(SIdPoolId key, double value) { SDataIO_WriteReal(key, value); }
-    template <std::size_t N> static void write(SIdPoolId key, const Text<N>& value) {
-        SDataIO_WriteStr(key, value);
-    }
-    template <class W, class R> static void write(SIdPoolId key, const TextForm<W, R>& form) {
-        std::string text;
-        form.write(TextOut(text));
-        SDataIO_WriteStr(key, text);
-    }
-    template <class Enum, std::size_t N> static void write(SIdPoolId key, const Names<Enum, N>& names) {
-        SDataIO_WriteEnum(key, names.value, names.ids);
-    }
-    template <std::invocable<Writer&> Fields> void write(SIdPoolId key, const Fields& fields) {
-        SDataIO_WriteSub(key, [&] { fields(*this); });
+template <class Write, class Read>
+bool Field(SDataIOFields& io, std::string_view key, TextForm<Write, Read>& form) {
+    std::string text;
+    if (io.writing()) form.write(TextOut(text));
+    if (!io(key, text)) return false;
+    form.read(std::string_view(text).substr(0, 255));
+    return true;
+}
+
+// A list of fields in which the comments on a key follow its value.
+struct Commented {
+    SDataIOFields& io;
+
+    bool operator()(std::string_view key, auto&& value, auto... comments) const {
+        if (io.writing() && sizeof...(comments) > 0) SDataIO_WriteEmptyLine();
+        (io.comment(comments), ...);
+        return Field(io, key, value);
     }
 };
 
-class Reader {
-public:
-    template <class Fields> static void readField(SIdPoolId field, const Fields& fields) {
-        Reader reader;
-        SIdPool_GetId(field, reader.key_);
-        fields(reader);
-        if (!reader.known_) SDataIO_UnknownAttribute(field);
-    }
+} // namespace
 
-    template <class Value, class... Comments>
-    bool operator()(std::string_view key, Value&& value, Comments...) {
-        if (known_ || key != key_) return false;
-        known_ = true;
-        read(value);
-        return SDataIO_error == SDataIOError::None;
-    }
-    template <class Value> bool old(std::string_view key, Value& value) { return (*this)(key, value); }
-    void comment(std::string_view) {}
-
-private:
-    static void read(bool& value) { SDataIO_ReadBool(value); }
-    static void read(std::int32_t& value) { SDataIO_ReadInt(value); }
-    static void read(double& value) { SDataIO_ReadReal(value); }
-    template <std::size_t N> static void read(Text<N>& value) { SDataIO_ReadStr(value); }
-    template <class W, class R> static void read(const TextForm<W, R>& form) {
-        Text<255> text;
-        SDataIO_ReadStr(text);
-        if (SDataIO_error == SDataIOError::None) form.read(text.view());
-    }
-    template <class Enum, std::size_t N> static void read(const Names<Enum, N>& names) {
-        SDataIO_ReadEnum(names.value, names.ids);
-    }
-    template <std::invocable<Reader&> Fields> static void read(const Fields& fields) {
-        SDataIO_ReadSub([&](SIdPoolId field) { readField(field, fields); });
-    }
-
-    std::string key_;
-    bool known_ = false;
-};
-
-// ---- The keys, in the order of the file ------------------------------------------------------------
-
-template <class File> void Keys(File& io, FLConfigFile& file) {
+void FLConfig_Fields(SDataIOFields& fields, FLConfigFile& file) {
+    fields.comment("Configuration file containing global settings valid in the Reziz software.");
+    fields.comment("'true' enables a feature, 'false' disables it.");
+    fields.comment("If you make changes to this file, restart the Reziz software.");
+    const Commented io{fields};
     FLConfigSettings& s = file.settings;
     io("VERSION", file.version, "Version of this configuration file (for internal use only):");
     io("ANILOX", s.anilox, "Enable anilox engraving in machine control frontend:");
@@ -157,7 +113,7 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
        "Delete archives N days after deletion of original data:");
     io(
         "INFOPRINT",
-        [&](auto& sub) {
+        [&](SDataIOFields& sub) {
             sub("SKETCH", s.infoPrint.sketch);
             sub("ORDERINFOS", s.infoPrint.orderInfos);
             sub("ONEUPINFOS", s.infoPrint.oneupInfos);
@@ -175,21 +131,20 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
        "Frequency precision of irregular screens (absolute value) :");
     io("MAXSUPERCELLSIZE", s.maxSupercellSize,
        "Maximum size of a screen supercell (pixels in one dimension) :");
-    io("IRREGULARSCREENMODE",
-       Names{s.irregularScreenMode, "default_style", "old_style", "new_style", "plus_new_style"},
+    io("IRREGULARSCREENMODE", Names{s.irregularScreenMode, irregularScreenModes},
        "Generation algorithm for irregular screens ('old_style', 'new_style' or 'plus_new_style') :");
     io("ALLSCREENRANGESSEAMLESS", s.allScreenRangesSeamless,
        "Enable feature to make all screen ranges seamless :");
     io("MDC_LASER_GRADATIONFOLDER", s.mdcLaserGradationFolder, "Folder of MDC-Laserstar gradations:");
     io("MDC_RTI_GRADATIONFOLDER", s.mdcRtiGradationFolder, "Folder of MDC-Gravostar (7xx/8xx) gradations:");
-    if (Text<1024> both; io.old("MDCGRADATIONFOLDER", both))
+    if (Text<1024> both; fields.old("MDCGRADATIONFOLDER", both))
         s.mdcLaserGradationFolder = s.mdcRtiGradationFolder = both;
     io("POSITIVESCREENANGLE", s.positiveScreenAngle,
        "Positive screen angles in engraving data and screen preview:");
     io("DOTGAIN_GRADATION", s.dotGainGradation, "Enable second gradation to compensate dot gain:");
     io(
         "ENGRAVING_PARAMETER",
-        [&](auto& sub) {
+        [&](SDataIOFields& sub) {
             sub("DIODE_CURRENT", s.engravingParameter.diodeCurrent);
             sub("MODE_APERTURE", s.engravingParameter.modeAperture);
             sub("CHECK_VACUUM_PUMP", s.engravingParameter.checkVacuumPump);
@@ -198,7 +153,7 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
         "Visible engraving/imaging parameters:");
     io(
         "ENGRAVING_FAILED_MAIL",
-        [&](auto& sub) {
+        [&](SDataIOFields& sub) {
             sub("TO", s.engravingFailedMail.to);
             sub("CC", s.engravingFailedMail.cc);
             sub("SMTP_SERVER", s.engravingFailedMail.smtpServer);
@@ -231,7 +186,7 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
        "Enable twin beam parameters in engraver control frontend (beam distance, beam intensity etc):");
     io("HELIXCOMPENSATION", s.helixCompensation,
        "Compensation of helix engraving (0=off, 2=twin beam, 4=four beams):");
-    io("RANDOMIZE_HELIXCOMPENSATION", [&](auto& sub) {
+    io("RANDOMIZE_HELIXCOMPENSATION", [&](SDataIOFields& sub) {
         sub("CIRCUMFERENCE_PART", s.randomizeHelixCompensation.circumferencePart);
         sub("STRIP_WIDTH", s.randomizeHelixCompensation.stripWidth);
     });
@@ -267,9 +222,10 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
        "(Possible values 'Standard', 'Taverlind-Verpackung'.):");
     io(
         "PROOFEXPORT",
-        [&](auto& sub) {
+        [&](SDataIOFields& sub) {
             auto& mode = s.proofExport.mode;
-            sub("MODE",
+            Commented{sub}(
+                "MODE",
                 TextForm{[&](TextOut text) { FLTypes_ProofExportModeToString(mode, text); },
                          [&](std::string_view text) { mode = FLTypes_StringToProofExportMode(text); }});
             sub("DESTINATIONPATH", s.proofExport.destinationPath);
@@ -277,9 +233,10 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
         "Bitmap proof export:");
     io(
         "MISEXPORT",
-        [&](auto& sub) {
+        [&](SDataIOFields& sub) {
             auto& mode = s.misExport.mode;
-            sub("MODE", TextForm{[&](TextOut text) { FLTypes_MISExportModeToString(mode, text); },
+            Commented{sub}(
+                "MODE", TextForm{[&](TextOut text) { FLTypes_MISExportModeToString(mode, text); },
                                  [&](std::string_view text) { mode = FLTypes_StringToMISExportMode(text); }});
             sub("DESTINATIONPATH", s.misExport.destinationPath);
         },
@@ -308,29 +265,14 @@ template <class File> void Keys(File& io, FLConfigFile& file) {
     if (io("CORRECTOPAQUEWHITE", correct, "Correct grey values on export (1 --> 0 and 254 --> 255):") &&
         !file.opaqueWhiteModeRead)
         s.correctOpaqueWhiteMode = correct ? FLOpaqueWhiteMode::Always : FLOpaqueWhiteMode::Never;
-    io.comment("CORRECTOPAQUEWHITE IS NOT USED ANYMORE SINCE VERSION 47.");
-    io.comment("Please use CORRECTOPAQUEWHITEMODE instead.");
-    io.comment("Possible values are: always, never or dependingOnUserSetting.");
-    if (io("CORRECTOPAQUEWHITEMODE",
-           Names{s.correctOpaqueWhiteMode, "always", "never", "dependingOnUserSetting"}))
+    fields.comment("CORRECTOPAQUEWHITE IS NOT USED ANYMORE SINCE VERSION 47.");
+    fields.comment("Please use CORRECTOPAQUEWHITEMODE instead.");
+    fields.comment("Possible values are: always, never or dependingOnUserSetting.");
+    if (io("CORRECTOPAQUEWHITEMODE", Names{s.correctOpaqueWhiteMode, opaqueWhiteModes}))
         file.opaqueWhiteModeRead = true;
 
     io("RESERVE_LASER_ENGINE", s.reserveLaserEngine, "Avoid multiple engine control frontends:");
     io("MODAL_ENGRAVING", s.modalEngraving,
        "Disable other applications while engine control frontend is running:");
     io("GLOBAL_IMAGING_LOG", s.globalImagingLog, "Log file of all engravings/imagings:");
-}
-
-} // namespace
-
-void FLConfig_ReadSettings(FLConfigFile& file, SIdPoolId field) {
-    Reader::readField(field, [&](Reader& reader) { Keys(reader, file); });
-}
-
-void FLConfig_WriteSettings(FLConfigFile& file) {
-    SDataIO_WriteComment("Configuration file containing global settings valid in the Reziz software.");
-    SDataIO_WriteComment("'true' enables a feature, 'false' disables it.");
-    SDataIO_WriteComment("If you make changes to this file, restart the Reziz software.");
-    Writer writer;
-    Keys(writer, file);
 }

@@ -34,13 +34,6 @@ void Destroy(Entry* entry) {
     Release(entry);
 }
 
-// Callers see the order of the buckets in their lists, so the hash stays as it is.
-std::uint32_t HashOf(std::string_view key) {
-    std::uint32_t hash = 0;
-    for (const char c : key) hash = hash * 31 + static_cast<unsigned char>(c);
-    return hash;
-}
-
 } // namespace
 
 struct StrHashIterator {
@@ -83,7 +76,7 @@ void StrHash_DestroyTable(Owned<StrHash>& table) {
 void StrHash_PutEntry(StrHash& table, std::string_view key, void* value) {
     table.growWhenDue();
     key = UpToNul(key);
-    const std::uint32_t hash = HashOf(key);
+    const std::uint32_t hash = StrHash_Hash(key);
     Entry** link = table.find(key, hash);
     if (*link) {
         (*link)->value = value;
@@ -95,13 +88,13 @@ void StrHash_PutEntry(StrHash& table, std::string_view key, void* value) {
 void* StrHash_GetEntry(const StrHash* table, std::string_view key) {
     if (!table) return nullptr;
     key = UpToNul(key);
-    const Entry* entry = *const_cast<StrHash*>(table)->find(key, HashOf(key));
+    const Entry* entry = *const_cast<StrHash*>(table)->find(key, StrHash_Hash(key));
     return entry ? entry->value : nullptr;
 }
 
 void StrHash_DestroyEntry(StrHash& table, std::string_view key) {
     key = UpToNul(key);
-    Entry** link = table.find(key, HashOf(key));
+    Entry** link = table.find(key, StrHash_Hash(key));
     Entry* entry = *link;
     if (!entry) return;
     table.walk.leave(entry);

@@ -5,7 +5,15 @@
 #include "base/Text.h"
 
 #include <cstddef>
+#include <cstdint>
 #include <string_view>
+
+// Callers see the order of the buckets in their lists, so the hash stays as it is.
+constexpr std::uint32_t StrHash_Hash(std::string_view key) {
+    std::uint32_t hash = 0;
+    for (const char c : key) hash = hash * 31 + static_cast<unsigned char>(c);
+    return hash;
+}
 
 struct StrHash;
 void Free(StrHash* table) noexcept;

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <fcntl.h>
 #include <limits>
 
 constinit SDataIOError SDataIO_error = SDataIOError::None;
@@ -42,6 +43,12 @@ std::string Message(std::uint32_t code) {
     std::string text;
     Messages_GetMsg("SDataIO", code, text);
     return text;
+}
+
+// Is it a refused parse that calls? One whose file was closed will not be finished.
+bool IsRefused() {
+    std::erase_if(parser->refused, [](FileIO file) { return fcntl(file.descriptor, F_GETFD) < 0; });
+    return !parser->refused.empty();
 }
 
 bool IsName(ScannerSymbol symbol) {
@@ -204,7 +211,7 @@ struct Finish {
 
 bool Finish(Finish how, TextOut text) {
     text.set("");
-    if (!parser->refused.empty()) {
+    if (IsRefused()) {
         FileIO file = parser->refused.back();
         parser->refused.pop_back();
         if (how.close) FileIO_Close(file);
@@ -212,6 +219,7 @@ bool Finish(Finish how, TextOut text) {
         return false; // and SDataIO_error still tells why; the outer parse knows its own state
     }
     if (SMacros_unreadable) SDataIO_ParseError(Message(107));
+    if (SMacros_unclosed && how.expectEnd) SDataIO_ParseError(Message(108));
     if (how.expectEnd && Scanner_currSym != End) SDataIO_SyntaxErrorExpected("EOF");
     FileIO file = std::exchange(parser->file, FileIO{});
     const std::size_t line = how.reportErrors && parser->failed ? LineAt(file, parser->errorPosition) : 0;
@@ -246,6 +254,10 @@ bool SDataIO_Load(std::string_view path, SDataIOFieldProc readField, std::string
     return SDataIO_error == SDataIOError::None;
 }
 
+bool SDataIO_IsParsing() {
+    return static_cast<bool>(parser->file);
+}
+
 void SDataIO_StartParse(FileIO file) {
     if (parser->file) {
         parser->refused.push_back(file);
@@ -264,13 +276,14 @@ void SDataIO_StartParse(FileIO file) {
 }
 
 void SDataIO_ParseFields(SDataIOFieldProc readField) {
-    if (!parser->refused.empty()) return;
+    if (IsRefused()) return;
     while (!parser->failed && IsName(Scanner_currSym)) {
         const SIdPoolId field = Scanner_currIdent;
         Scanner_GetSym();
         if (Scanner_currSym != Equal) return SDataIO_SyntaxErrorExpected("=");
         readField(field);
-        SDataIO_error = parser->failed ? SDataIOError::Syntax : SDataIOError::None; // forgets a refused parse
+        parser->refused.clear(); // what was refused meanwhile is over
+        SDataIO_error = parser->failed ? SDataIOError::Syntax : SDataIOError::None;
         if (parser->failed) return;
         Scanner_GetSym();
         if (Scanner_currSym != Semicolon) return SDataIO_SyntaxErrorExpected(";");
@@ -298,7 +311,7 @@ void SDataIO_AttachParser(BFileIO file) {
 }
 
 bool SDataIO_DetachParser(BFileIO file, TextOut text) {
-    if (parser->refused.empty()) BFileIO_Seek(file, SeekOrigin::Start, Scanner_GetPos());
+    if (!IsRefused()) BFileIO_Seek(file, SeekOrigin::Start, Scanner_GetPos());
     return SDataIO_FinishParseWithoutClose(text);
 }
 
@@ -344,13 +357,14 @@ void SDataIO_ReadEnum(std::size_t& value, SDataIONames names) {
     Scanner_GetSym();
     if (!IsName(Scanner_currSym)) return SDataIO_SyntaxErrorExpected("Enumeration value");
     const auto found = std::find(names.begin(), names.end(), Scanner_currIdent);
-    if (found != names.end()) {
+    if (found != names.end() && *found != SIdPool_NoName) {
         value = static_cast<std::size_t>(found - names.begin());
         return;
     }
     std::string expected;
     for (std::size_t i = 0; i < names.size(); ++i) {
-        if (i > 0) expected += i + 1 < names.size() ? ", " : Message(105);
+        if (names[i] == SIdPool_NoName) continue;
+        if (!expected.empty()) expected += i + 1 < names.size() ? ", " : Message(105);
         expected += SIdPool_GetId(names[i]);
     }
     SDataIO_SyntaxErrorExpected(expected);

@@ -7,21 +7,7 @@
 //         name      = "left";
 //     };
 //
-// A module enters its field names in the identifier pool, and has a procedure for each record that reads
-// the value of one field, and one that writes them all:
-//
-//     void read(Plate& plate, SIdPoolId field) {
-//         if (field == names->width) SDataIO_ReadReal(plate.width);
-//         else if (field == names->kind) SDataIO_ReadEnum(plate.kind, names->kinds);
-//         else SDataIO_UnknownAttribute(field);
-//     }
-//     void write(const Plate& plate) {
-//         SDataIO_WriteReal(names->width, plate.width);
-//         SDataIO_WriteEnum(names->kind, plate.kind, names->kinds);
-//     }
-//
-//     SDataIO_Load(path, [&](SIdPoolId field) { read(plate, field); }, message);
-//     SDataIO_Save(path, [&] { write(plate); });
+// Modules describe their records by lists of fields (SDataIOFields.h), which stand on these operations.
 //
 // One record is read and one written at a time. Names are told apart by their first 32 characters; texts
 // are cut at 5119. A TAB in a text is read as a blank.
@@ -64,7 +50,7 @@ using SDataIOUnknownList = std::vector<SDataIOUnknown>;
 bool SDataIO_Load(std::string_view path, SDataIOFieldProc readField, std::string& message);
 
 // Replaces the file when all is written, else leaves it as it was. Failures are raised by the file's module.
-bool SDataIO_Save(std::string_view path, SDataIOWriteProc writeFields);
+bool SDataIO_Save(std::string_view path, SDataIOWriteProc writeFields, std::size_t indentStep = 4);
 
 // ---- Writing ---------------------------------------------------------------------------------------
 
@@ -112,7 +98,8 @@ void SDataIO_EndComment();
 
 // ---- Reading ---------------------------------------------------------------------------------------
 
-// A parse inside another one is refused; it must still be finished, which closes its file.
+// A parse inside another one is refused; its caller still finishes it, or closes its file.
+bool SDataIO_IsParsing();
 void SDataIO_StartParse(FileIO file);
 void SDataIO_ParseFields(SDataIOFieldProc readField);
 

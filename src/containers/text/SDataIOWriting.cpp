@@ -43,6 +43,7 @@ void Flush() {
 // The line up to its value; the value is appended to what this returns.
 std::string& StartLine(SIdPoolId field) {
     if (generator->text.size() > bufferSize) Flush();
+    if (field == SIdPool_NoName) generator->written = false; // the pool is full
     std::string& text = generator->text;
     text.append(generator->indent, ' ');
     std::string name = SIdPool_GetId(field);
@@ -107,10 +108,10 @@ template <class Set> void WriteSet(SIdPoolId field, bool isEmpty, std::size_t si
 
 } // namespace
 
-bool SDataIO_Save(std::string_view path, SDataIOWriteProc writeFields) {
+bool SDataIO_Save(std::string_view path, SDataIOWriteProc writeFields, std::size_t indentStep) {
     FileReplacement replacement(path);
     if (!replacement.file()) return false;
-    SDataIO_StartGenerate(replacement.file(), 4);
+    SDataIO_StartGenerate(replacement.file(), indentStep);
     writeFields();
     return replacement.Finish(SDataIO_FinishGenerateWithoutClose());
 }
@@ -119,6 +120,7 @@ void SDataIO_StartGenerate(FileIO file, std::size_t indentStep) {
     *generator = Generator{};
     generator->file = file;
     generator->step = indentStep;
+    SDataIO_error = SDataIOError::None;
 }
 
 bool SDataIO_FinishGenerate() {

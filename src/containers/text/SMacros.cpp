@@ -17,6 +17,7 @@
 constinit char SMacros_currChar = ' ';
 constinit bool SMacros_ended = false;
 constinit bool SMacros_unreadable = false;
+constinit bool SMacros_unclosed = false;
 constinit SMacrosWindow SMacros_window;
 
 constexpr std::array<bool, 256> SMacros_special = [] {
@@ -193,7 +194,10 @@ bool SkipComment() {
     int previous = 0;
     for (std::size_t depth = 1; depth > 0;) {
         const int c = NextOfFile();
-        if (c == endOfFile) return Error(13);
+        if (c == endOfFile) {
+            SMacros_unclosed = true;
+            return Error(13);
+        }
         const bool opens = previous == '(' && c == '*', closes = previous == '*' && c == ')';
         if (opens) ++depth;
         if (closes) --depth;
@@ -356,6 +360,7 @@ void ReadBody(std::string& body) {
     bool escaped = false;
     for (std::size_t depth = 1; depth > 0;) {
         if (body.size() == longestBody || SMacros_AtEnd()) {
+            SMacros_unclosed = true;
             Error(9);
             break;
         }
@@ -418,7 +423,7 @@ void SMacros_SetInput(FileIO file) {
     }
     input->sources.clear();
     input->calls.clear();
-    inString = declaring = SMacros_ended = SMacros_unreadable = false;
+    inString = declaring = SMacros_ended = SMacros_unreadable = SMacros_unclosed = false;
     expanded = included = 0;
     StartSource(file, ' ', 0);
     UpdateEcho();

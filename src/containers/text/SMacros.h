@@ -22,6 +22,7 @@ inline bool SMacros_AtEnd() { // and not only at such a character in a text
 // The file stays the caller's. Macros outlive the input; open includes and calls end with it.
 void SMacros_SetInput(FileIO file);
 extern bool SMacros_unreadable; // reading failed somewhere, which looks like the file's end
+extern bool SMacros_unclosed;   // a comment or a macro has swallowed the rest of a file
 
 void SMacros_GetChar();
 void SMacros_RawGetChar(); // the next character as it stands, as within quotes

@@ -2,7 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/texts/SPrintf.h"
-#include "containers/text/SDataIO.h"
+#include "containers/text/SDataIOFields.h"
 #include "production/FLConfig.h"
 
 #include <cmath>
@@ -14,41 +14,27 @@ namespace {
 
 constinit bool blackLasers3D = false; // the site's BLACKLASERS3D at the program's start
 
-template <class T> struct Field {
-    std::string_view keyword;
-    T FLEngraveParams::*member;
-    SIdPoolId id = SIdPool_NoName;
-};
-
-// In the order in which they are written.
-constinit Field<double> reals[] = {{"ROTATIONSPEED", &FLEngraveParams::RotationSpeed},
-                                   {"SURFACESPEED", &FLEngraveParams::SurfaceSpeed},
-                                   {"LASERINTENSITY", &FLEngraveParams::LaserIntensity},
-                                   {"LASERLAMPCURRENT", &FLEngraveParams::LaserLampCurrent},
-                                   {"BEAMWIDTH", &FLEngraveParams::BeamWidth},
-                                   {"FOCUSOFFSET", &FLEngraveParams::FocusOffset}};
-constinit Field<bool> flags[] = {{"NOTINVERSE", &FLEngraveParams::NotInverse},
-                                 {"CHECKVACUUM", &FLEngraveParams::CheckVacuum},
-                                 {"DOBALANCE", &FLEngraveParams::DoBalance},
-                                 {"WEEKENDMODE", &FLEngraveParams::WeekendMode},
-                                 {"NOFASTADVANCE", &FLEngraveParams::NoFastAdvance},
-                                 {"HELIXCOMPENSATION", &FLEngraveParams::HelixCompensation},
-                                 {"RANDOMIZE_HELIXCOMPENSATION", &FLEngraveParams::RandomizeHelixComp}};
-constinit SIdPoolId inversId = SIdPool_NoName; // the old name of NOTINVERSE, in the same sense
-constinit SIdPoolId advanceModeId = SIdPool_NoName;
-constinit SIdPoolId returnModeId = SIdPool_NoName;
-constinit SIdPoolId multiChannelId = SIdPool_NoName;
-constinit SIdPoolId trackRepeatId = SIdPool_NoName;
-
-template <class T, std::size_t N> const Field<T>* Find(const Field<T> (&fields)[N], SIdPoolId id) {
-    for (const Field<T>& field : fields)
-        if (field.id == id) return &field;
-    return nullptr;
-}
-
-std::uint32_t ReadNumber(std::uint32_t otherwise) {
-    SDataIO_ReadCard(otherwise);
-    return otherwise;
+void Fields(SDataIOFields& io, FLEngraveParams& p) {
+    io("ROTATIONSPEED", p.RotationSpeed);
+    if (io.when(p.SurfaceSpeed != 0)) io("SURFACESPEED", p.SurfaceSpeed);
+    io("LASERINTENSITY", p.LaserIntensity);
+    io("LASERLAMPCURRENT", p.LaserLampCurrent);
+    io("BEAMWIDTH", p.BeamWidth);
+    io("FOCUSOFFSET", p.FocusOffset);
+    io("NOTINVERSE", p.NotInverse);
+    io.old("INVERS", p.NotInverse); // in the same sense
+    io("CHECKVACUUM", p.CheckVacuum);
+    io("DOBALANCE", p.DoBalance);
+    io("WEEKENDMODE", p.WeekendMode);
+    io("NOFASTADVANCE", p.NoFastAdvance);
+    io("HELIXCOMPENSATION", p.HelixCompensation);
+    io("RANDOMIZE_HELIXCOMPENSATION", p.RandomizeHelixComp);
+    if (auto mode = static_cast<std::uint32_t>(p.AdvanceMode); io("ADVANCEMODE", mode))
+        p.AdvanceMode = mode == 1 ? FLAdvanceMode::Block : FLAdvanceMode::Helix;
+    if (auto mode = static_cast<std::uint32_t>(p.ReturnMode); io("RETURNMODE", mode))
+        p.ReturnMode = mode > 3 ? FLReturnMode::ToOrigin : static_cast<FLReturnMode>(mode);
+    io("MULTICHANNEL", p.MultiChannel);
+    io("TRACKREPEAT", p.TrackRepeat);
 }
 
 } // namespace
@@ -57,7 +43,6 @@ void FLEngrPrm_Body() {
     static constinit bool done = false;
     if (std::exchange(done, true)) return;
     DirAcces_Body();
-    FLEngrPrm_InitIds();
     FLConfigSettings settings;
     FLConfig_LoadSettings(settings);
     blackLasers3D = settings.blackLasers3D;
@@ -94,49 +79,10 @@ void FLEngrPrm_BlackLasersToInverse(bool blackLasers, bool flag, bool& inverse) 
     FLEngrPrm_InverseToBlackLasers(blackLasers, flag, inverse);
 }
 
-void FLEngrPrm_InitIds() {
-    for (auto& field : reals) field.id = SIdPool_EnterId(field.keyword);
-    for (auto& field : flags) field.id = SIdPool_EnterId(field.keyword);
-    inversId = SIdPool_EnterId("INVERS");
-    advanceModeId = SIdPool_EnterId("ADVANCEMODE");
-    returnModeId = SIdPool_EnterId("RETURNMODE");
-    multiChannelId = SIdPool_EnterId("MULTICHANNEL");
-    trackRepeatId = SIdPool_EnterId("TRACKREPEAT");
-}
-
 void FLEngrPrm_Parse(FLEngraveParams& params) {
-    FLEngrPrm_Init(params);
-    SDataIO_ReadSub([&](SIdPoolId field) { FLEngrPrm_ReadParams(params, field); });
+    SDataIO_Parse(params = {}, Fields);
 }
 
-void FLEngrPrm_Generate(SIdPoolId id, const FLEngraveParams& params) {
-    SDataIO_WriteSub(id, [&] { FLEngrPrm_WriteParams(params); });
-}
-
-void FLEngrPrm_ReadParams(FLEngraveParams& params, SIdPoolId field) {
-    if (const auto* real = Find(reals, field)) return SDataIO_ReadReal(params.*real->member);
-    if (const auto* flag = Find(flags, field)) return SDataIO_ReadBool(params.*flag->member);
-    if (field == inversId) return SDataIO_ReadBool(params.NotInverse);
-    if (field == trackRepeatId) return SDataIO_ReadInt(params.TrackRepeat);
-    if (field == advanceModeId) {
-        params.AdvanceMode = ReadNumber(0) == 1 ? FLAdvanceMode::Block : FLAdvanceMode::Helix;
-    } else if (field == returnModeId) {
-        const std::uint32_t mode = ReadNumber(static_cast<std::uint32_t>(params.ReturnMode));
-        params.ReturnMode = mode > 3 ? FLReturnMode::ToOrigin : static_cast<FLReturnMode>(mode);
-    } else if (field == multiChannelId) {
-        params.MultiChannel = static_cast<std::uint8_t>(ReadNumber(params.MultiChannel));
-    } else {
-        SDataIO_UnknownAttribute(field);
-    }
-}
-
-void FLEngrPrm_WriteParams(const FLEngraveParams& params) {
-    for (const auto& real : reals)
-        if (real.member != &FLEngraveParams::SurfaceSpeed || params.SurfaceSpeed != 0)
-            SDataIO_WriteReal(real.id, params.*real.member);
-    for (const auto& flag : flags) SDataIO_WriteBool(flag.id, params.*flag.member);
-    SDataIO_WriteCard(advanceModeId, static_cast<std::uint32_t>(params.AdvanceMode));
-    SDataIO_WriteCard(returnModeId, static_cast<std::uint32_t>(params.ReturnMode));
-    SDataIO_WriteCard(multiChannelId, params.MultiChannel);
-    SDataIO_WriteInt(trackRepeatId, params.TrackRepeat);
+void FLEngrPrm_Generate(SIdPoolId key, const FLEngraveParams& params) {
+    SDataIO_Generate(key, params, Fields);
 }

@@ -41,8 +41,5 @@ void FLEngrPrm_InverseToBlackLasers(bool inverse, bool flag, bool& blackLasers);
 void FLEngrPrm_BlackLasersToInverse(bool blackLasers, bool flag, bool& inverse);
 
 // The record as VALUES = { ... }; of the generic text records. Parse reads from the reader's position.
-void FLEngrPrm_InitIds();
 void FLEngrPrm_Parse(FLEngraveParams& params);
-void FLEngrPrm_Generate(SIdPoolId id, const FLEngraveParams& params);
-void FLEngrPrm_ReadParams(FLEngraveParams& params, SIdPoolId field);
-void FLEngrPrm_WriteParams(const FLEngraveParams& params);
+void FLEngrPrm_Generate(SIdPoolId key, const FLEngraveParams& params);

@@ -1,0 +1,12 @@
+#include "containers/text/FollowedFile.h"
+
+#include "base/Text.h"
+
+#include <string>
+#include <sys/stat.h>
+
+FileStamp FileStamp::Of(std::string_view path) {
+    struct stat status;
+    if (stat(std::string(UpToNul(path)).c_str(), &status) != 0) return {};
+    return {status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec, status.st_size, status.st_ino};
+}
