@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "image/SImageFormat.h"
 #include "image/SScan.h"
 
 #include <array>
@@ -60,8 +61,16 @@ std::string FormatText(SImageFormatCode format) {
 } // namespace
 
 void Free(SImage* image) noexcept {
-    if (image->close) image->close(*image);
     FreeRecord(image);
+}
+
+struct SImageState {};
+void Free(SImageState* state) noexcept {
+    FreeRecord(state);
+}
+
+void Free(SImageFile* file) noexcept {
+    FreeRecord(file);
 }
 
 // ---- Failures -------------------------------------------------------------------------------------------
@@ -97,9 +106,9 @@ void SImage_NullReadScan(SImage&, SScan*) {
 void SImage_NullWriteScan(SImage&, const SScan*) {
     SImage_Error(imgNotSupported);
 }
-bool SImage_NullReadHRScan(SImage&, ShrScan*) {
+ShrScan* SImage_NullReadHRScan(SImage&) {
     SImage_Error(imgNotSupported);
-    return false;
+    return nullptr;
 }
 void SImage_NullSkipScan(SImage&) {
     SImage_Error(imgNotSupported);

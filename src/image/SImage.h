@@ -1,8 +1,8 @@
 // An open image of any format, and what its format's driver does for it.
 //
-// The driver fills the sizes and the procedures that it serves; the others keep their defaults, which refuse
-// or do nothing harmful. Row 0 is the bottom row. Every operation clears SImage_imgError first and leaves its
-// failure there; most are also raised, in section "SImage".
+// Callers work through the record's procedures; those that the format doesn't serve keep their defaults,
+// which refuse or do nothing harmful. Drivers: see SImageFormat.h. Row 0 is the bottom row. Every operation
+// clears SImage_imgError first and leaves its failure there; most are also raised, in section "SImage".
 #pragma once
 
 #include "base/Bytes.h"
@@ -22,21 +22,33 @@ struct SScan;
 struct ShrScan;
 
 struct SImage;
-void Free(SImage* image) noexcept; // closes it
+void Free(SImage* image) noexcept; // closes it; SImage_imgError changes only when that fails
+class SImageFile;
+void Free(SImageFile* file) noexcept;
+struct SImageState;
+void Free(SImageState* state) noexcept;
+
+void SImage_Body();
 
 enum SImageError : std::uint8_t { // drivers have further codes
     imgNone = 0,
     imgNoScan = 1, // behind the last one; noted, never raised
-    imgNoDriver = 3,
+    imgTooManyColours = 2,
+    imgNoDriver = 3, // from drivers: out of memory, or another failure of their own
     imgUnknownFormat = 4,
     imgWrongAccess = 5,
-    imgOpenFailed = 6,
-    imgDriverFailed = 8,
+    imgOpenFailed = 6, // also: can't be read
+    imgCreateFailed = 7,
+    imgDriverFailed = 8, // also: the access or the order isn't served
     imgNotSupported = 9,
+    imgWriteFailed = 10, // also: behind the last scan, or outside the image
     imgWrongChannels = 11,
     imgNoLUT = 12,
+    imgTooLarge = 13,
     imgWrongSize = 15,
-    imgNoSize = 19
+    imgDamaged = 16,
+    imgNoSize = 19,
+    imgScanTooShort = 20
 };
 extern std::uint8_t SImage_imgError;
 void SImage_Error(std::uint8_t code);
@@ -133,7 +145,7 @@ struct SImageCaps {
 // The defaults. A slot that still holds one isn't served by the driver.
 void SImage_NullReadScan(SImage& image, SScan* scan);
 void SImage_NullWriteScan(SImage& image, const SScan* scan);
-bool SImage_NullReadHRScan(SImage& image, ShrScan* scan);
+ShrScan* SImage_NullReadHRScan(SImage& image);
 void SImage_NullSkipScan(SImage& image);
 void SImage_NullGetRandomScan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan);
 void SImage_NullPutRandomScan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count,
@@ -154,7 +166,7 @@ std::size_t SImage_NullTagSize(SImage& image);
 struct SImageProcs {
     // The next scan in the image's sequence.
     void (*readScan)(SImage& image, SScan* scan) = SImage_NullReadScan;
-    bool (*readHRScan)(SImage& image, ShrScan* scan) = SImage_NullReadHRScan; // FALSE: there is none
+    ShrScan* (*readHRScan)(SImage& image) = SImage_NullReadHRScan; // the driver's own line, or null
     void (*skipScan)(SImage& image) = SImage_NullSkipScan;
     void (*writeScan)(SImage& image, const SScan* scan) = SImage_NullWriteScan;
 
@@ -169,7 +181,6 @@ struct SImageProcs {
     Put putColumn = SImage_NullPutRandomScan;
 
     void (*addChannels)(SImage& image, std::int32_t count) = SImage_NullAddChannels;
-    void (*close)(SImage& image) = nullptr; // finishes the file and frees the driver's data
 
     void (*getLUT)(SImage& image, std::size_t& colours, std::size_t& channels,
                    SImageLUT& lut) = SImage_NullGetLUTproc;
@@ -208,11 +219,15 @@ struct SImage : SImageProcs {
     bool bilevel = false;
     std::int32_t currentRow = 0; // of the next scan in the sequence
     std::int32_t currentColumn = 0;
-    void* driverData = nullptr;
     SImageFormatCode format = SImageFormatCode::None;
     bool indexed = false;
+    bool lutOverflow = false; // more colours were written than the table holds
     bool hasTags = false;
     std::string creator;
+
+    Owned<SImageFile> file;   // the driver's
+    Owned<SImage> inner;      // the image that this one stands for
+    Owned<SImageState> state; // the image object's own: new files, failures, scans for converting
 };
 
 // For the next image that is opened or created, and for the next that is created.
@@ -223,5 +238,36 @@ void SImage_SetCreator(std::string_view text);
 Owned<SImage> SImage_NewRecord(std::string_view specialOptions); // they may begin with the resolution
 std::string SImage_TakeCreator();
 
+// ---- Opening and closing. The format is told by the name; null on failure -------------------------------
+
+// The driver gets the options of SISOpt. A name like "command pipe.dev" runs the command.
+Owned<SImage> SImage_Open(std::string_view name, bool expandLUT, SImageAccess access, SImageScanOrder order);
+Owned<SImage> SImage_TypedOpen(std::string_view name, bool expandLUT, SImageAccess access,
+                               SImageScanOrder order, SImageFormatCode format);
+// For names that were read from a file: never runs a command.
+Owned<SImage> SImage_OpenStored(std::string_view name, bool expandLUT, SImageAccess access,
+                                SImageScanOrder order);
+
+// Without the option z or f the file has a temporary name until it is closed, and is whole.
+Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int32_t height,
+                            std::int32_t channels, SImageAccess access, SImageScanOrder order,
+                            std::string_view options);
+void SImage_Close(Owned<SImage>& image);   // leaves an error when any scan was lost
+void SImage_Discard(Owned<SImage>& image); // gives up a new image: no file stays, and nothing fails
+void SImage_Remove(std::string_view name, std::string_view options); // with its companion files
+void SImage_RemoveTmpFiles();                                        // of images that were never closed
+
+void SImage_InquireCapabilities(std::string_view name, SImageAccess access, std::string_view options,
+                                std::int32_t channels, SImageCaps& caps);
+void SImage_GetLimits(std::string_view name, std::int32_t& width, std::int32_t& height);
+
+// Also of PostScript and PDF files, which are measured by outside tools. Raises nothing.
+bool SImage_GetResolution(std::string_view name, std::int32_t& width, std::int32_t& height,
+                          std::int32_t& channels, double& linesCMx, double& linesCMy, double& widthCM,
+                          double& heightCM);
+
+// ---- Open images ----------------------------------------------------------------------------------------
+
+// A scan's channels are the selected ones in their order.
 void SImage_SelectChannels(SImage* image, const ChannelSet& set);
 bool SImage_SequencePossible(const SImage* image, SImageScanOrder order);

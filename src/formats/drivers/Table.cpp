@@ -1,0 +1,113 @@
+// Which driver serves which format.
+#include "formats/drivers/Drivers.h"
+
+const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
+    using enum SImageFormatCode;
+    switch (code) {
+    case Rgb:
+        return nullptr; // &SIrgb_format
+    case Qif:
+        return nullptr; // &SIqif_format
+    case Qlf:
+        return nullptr; // &SIqlf_format
+    case Window:
+        return nullptr; // &SIwindow_format
+    case Tf:
+        return nullptr; // &SItf_format
+    case Rla:
+        return nullptr; // &SIrla_format
+    case Tga:
+        return nullptr; // &SItga_format
+    case Pixmap:
+        return nullptr; // &SIpixmap_format
+    case Rn6:
+        return nullptr; // &SI6rn_format
+    case Tiff:
+        return nullptr; // &SItiff_format
+    case Eps:
+    case Ps:
+        return nullptr; // &SIps_format
+    case Shut:
+        return nullptr; // &SIshut_format
+    case Pcx:
+        return nullptr; // &SIpcx_format
+    case Dras:
+        return nullptr; // &SIdras_format
+    case Stork:
+        return nullptr; // &SIstork_format
+    case Pipe:
+        return nullptr; // &SIpipe_format
+    case Yade:
+        return nullptr; // &SIyade_format
+    case NullDevice:
+        return nullptr; // &SInull_format
+    case NgsCT:
+        return nullptr; // &SIngsct_format
+    case NgsPC:
+        return nullptr; // &SIngspc_format
+    case NgsLW:
+        return nullptr; // &SIngslw_format
+    case SciFP:
+        return nullptr; // &SIsciFP_format
+    case UfsFP:
+        return nullptr; // &SIufsFP_format
+    case SciCT:
+        return nullptr; // &SIsciCT_format
+    case SciLW:
+    case SciExtendedLW:
+        return nullptr; // &SIsciLW_format
+    case UfsCT:
+        return nullptr; // &SIufsCT_format
+    case UfsLW:
+    case UfsExtendedLW:
+        return nullptr; // &SIufsLW_format
+    case NativeCT:
+        return nullptr; // &SInatiCT_format
+    case Extern:
+        return nullptr; // &SIextern_format
+    case TitCT:
+        return nullptr; // &SITitCT_format
+    case TitLW:
+        return nullptr; // &SITitLW_format
+    case TitHC:
+        return nullptr; // &SITitHC_format
+    case TitFP:
+        return nullptr; // &SITitFP_format
+    case QhfR:
+        return nullptr; // &SIqhfR_format
+    case QhfX:
+        return nullptr; // &SIqhfX_format
+    case Cnt:
+        return nullptr; // &SIcntR_format
+    case Qgf:
+        return nullptr; // &SIqgf_format
+    case Qtf:
+        return nullptr; // &SIqtf_format
+    case Ldf:
+        return nullptr; // &SIldf_format
+    case C2net:
+        return nullptr; // &SIc2net_format
+    case Len:
+        return nullptr; // &SIlen_format
+    case OeeCT:
+        return nullptr; // &SIoeeCT_format
+    case OeeLW:
+        return nullptr; // &SIoeeLW_format
+    case Prf:
+        return nullptr; // &SIprf_format
+    case PrfS:
+        return nullptr; // &SIprfS_format
+    case Multi:
+        return nullptr; // &SImulti_format
+    case Osocks:
+        return nullptr; // &SIosocks_format
+    case Bitmap:
+        return nullptr; // &SIbitmap_format
+    case Ppf:
+        return nullptr; // &SIppf_format
+    case Pmf:
+        return nullptr; // &SIpmf_format
+    default:
+        return nullptr;
+    }
+}
