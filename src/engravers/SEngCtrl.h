@@ -83,8 +83,8 @@ bool SEngCtrl_WriteControlFilesMulti(const SEngCtrl& control, std::string_view p
                                      std::span<const SEngCtrlMultiJob> jobs); // DTG only
 
 // Layouts only; see SMDClay_CopyLay and SMDCelo_CopyElo.
-bool SEngCtrl_CopyControlFile(std::string_view source, std::string_view target, std::string_view layoutDirectory,
-                              std::string_view dataDirectory,
+bool SEngCtrl_CopyControlFile(std::string_view source, std::string_view target,
+                              std::string_view layoutDirectory, std::string_view dataDirectory,
                               FunctionRef<void(std::string& name, bool isCylinderName)> onName);
 
 // A data file's checksum is kept in a hidden file beside it, and holds as long as its time of change does.

@@ -50,7 +50,7 @@ void SMDCaxx_SetTIFFfile(SMDCaxx& job, std::string_view path);
 void SMDCaxx_SetCopybase(SMDCaxx& job, std::string_view path);
 bool SMDCaxx_Save(const SMDCaxx& job, std::string_view path);
 
-std::string SMDCaxx_GetSuffix(SDTGScrMDCAngle angle);                 // ".axx" without one, else ".ax0" to ".ax4"
+std::string SMDCaxx_GetSuffix(SDTGScrMDCAngle angle); // ".axx" without one, else ".ax0" to ".ax4"
 std::string SMDCaxx_GetCopybaseName(std::string_view parameterFile); // "job.ax2" has "job.xx2"
 
 inline constexpr std::size_t SMDCaxx_copybaseSlots = 14; // further files are left out

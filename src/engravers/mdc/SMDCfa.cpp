@@ -50,7 +50,8 @@ bool SMDCfa_Close(Owned<SMDCfa>& handle) {
     const Owned<SMDCfa> list = std::move(handle);
     if (!list) return true;
     std::string text;
-    for (const SMDCAdvance& advance : list->advances) text += SPrintf_Format("%d %d\n", advance.from, advance.to);
+    for (const SMDCAdvance& advance : list->advances)
+        text += SPrintf_Format("%d %d\n", advance.from, advance.to);
     text.insert(list->zeroLine == SMDCfaZeroLine::First ? 0 : text.size(), "0 0\n");
     return AdvanceList_Close(*list, text);
 }

@@ -165,7 +165,8 @@ void SMDClay_SetNoOfHeads(SMDClay& layout, std::size_t job, std::int32_t count);
 void SMDClay_SetHeads(SMDClay& layout, std::size_t job, std::int32_t set);
 void SMDClay_SetHead1ToHead2Distance(SMDClay& layout, std::size_t job, double distance);
 void SMDClay_SetMagnification(SMDClay& layout, std::size_t job, std::size_t head, double magnification);
-void SMDClay_SetThresholdMeasurement(SMDClay& layout, std::size_t job, const SMDClayThresholdParams& thresholds);
+void SMDClay_SetThresholdMeasurement(SMDClay& layout, std::size_t job,
+                                     const SMDClayThresholdParams& thresholds);
 void SMDClay_SetThresholdStart(SMDClay& layout, std::size_t job, double millimetres);
 
 // The first also takes sizes, screen and engraving time from the file, so heads and frequency come before it.

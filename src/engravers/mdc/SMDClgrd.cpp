@@ -22,8 +22,9 @@ constexpr double nearness = 1e-5; // of the points of all curves
 constexpr std::string_view fiberNames[] = {"CC", "HC", "XXX", "SHC"};
 constexpr std::string_view fiberKey = "# FiberType: ";
 constexpr std::string_view frequencyKey = "# Frequency: ";
-constexpr std::string_view magnificationKeys[] = {"# 35KHz_MagnificationHead1: ", "# 35KHz_MagnificationHead2: ",
-                                                  "# 70KHz_MagnificationHead1: ", "# 70KHz_MagnificationHead2: "};
+constexpr std::string_view magnificationKeys[] = {
+    "# 35KHz_MagnificationHead1: ", "# 35KHz_MagnificationHead2: ", "# 70KHz_MagnificationHead1: ",
+    "# 70KHz_MagnificationHead2: "};
 
 void SetError(SMDClgrdError code, std::int32_t line = -1) {
     SMDClgrd_error = code;
@@ -200,8 +201,8 @@ SMDClgrd SMDClgrd_SubtractGrds(const SMDClgrd& a, const SMDClgrd& b) {
     for (std::size_t i = 0; i < a.keyPoints.size(); ++i) {
         const SMDClgrdKeyPoint p = a.keyPoints[i];
         const SMDClgrdKeyPoint q = i < b.keyPoints.size() ? b.keyPoints[i] : SMDClgrdKeyPoint{};
-        difference.keyPoints.push_back(
-            {p.tone - q.tone, p.density - q.density, p.power1 - q.power1, p.power2 - q.power2, p.eta - q.eta});
+        difference.keyPoints.push_back({p.tone - q.tone, p.density - q.density, p.power1 - q.power1,
+                                        p.power2 - q.power2, p.eta - q.eta});
     }
     return difference;
 }

@@ -1,5 +1,5 @@
-// Gradations of MDC laser engravers: key points that give the laser's power for a tone, their file, the curves
-// made of them, and their correction from measured densities.
+// Gradations of MDC laser engravers: key points that give the laser's power for a tone, their file, the
+// curves made of them, and their correction from measured densities.
 //
 // Failures are left in SMDClgrd_error, never raised.
 #pragma once

@@ -33,6 +33,7 @@ bool SMDCsvs_Close(Owned<SMDCsvs>& handle) {
     const Owned<SMDCsvs> list = std::move(handle);
     if (!list) return true;
     std::string text;
-    for (const SMDCAdvance& advance : list->advances) text += SPrintf_Format("%d %d\r\n", advance.from, advance.to);
+    for (const SMDCAdvance& advance : list->advances)
+        text += SPrintf_Format("%d %d\r\n", advance.from, advance.to);
     return AdvanceList_Close(*list, text);
 }

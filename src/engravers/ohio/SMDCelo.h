@@ -1,5 +1,6 @@
-// Jobs for Ohio engravers behind the MDC RTI front-end: the parameters kept for such a machine, and the export
-// of an engraving image as a layout file ".elo" with its fast-advance list. Lengths are in centimetres.
+// Jobs for Ohio engravers behind the MDC RTI front-end: the parameters kept for such a machine, and the
+// export of an engraving image as a layout file ".elo" with its fast-advance list. Lengths are in
+// centimetres.
 //
 // Failures are raised in section "SMDCelo" and left in SMDCelo_error.
 #pragma once
@@ -127,8 +128,11 @@ bool SMDCelo_CopyElo(std::string_view source, std::string_view target, std::stri
                      FunctionRef<void(std::string& name, bool isCylinderName)> onName);
 bool SMDCelo_RemoveElo(std::string_view path); // with its list; TRUE also when there was none
 
-std::string SMDCelo_BuildRelativePath(std::string_view target, std::string_view base); // from one file to another
+std::string SMDCelo_BuildRelativePath(std::string_view target,
+                                      std::string_view base); // from one file to another
 std::string SMDCelo_GetFastAdvFile(std::string_view path);
+bool SMDCelo_CopyFile(std::string_view source, std::string_view target);
+bool SMDCelo_RemoveFile(std::string_view path);
 
 // Seconds. The list is the one beside the file.
 std::int32_t SMDCelo_EstimateEngravingTime(std::string_view path, bool fastAdvance, SMDCeloEngravingHead head,
