@@ -23,7 +23,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Rn6:
         return nullptr; // &SI6rn_format
     case Tiff:
-        return nullptr; // &SItiff_format
+        return &SItiff_format;
     case Eps:
     case Ps:
         return nullptr; // &SIps_format
@@ -84,7 +84,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Qtf:
         return nullptr; // &SIqtf_format
     case Ldf:
-        return nullptr; // &SIldf_format
+        return &SIldf_format;
     case C2net:
         return nullptr; // &SIc2net_format
     case Len:

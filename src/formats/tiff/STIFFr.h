@@ -89,9 +89,10 @@ struct STIFFrNewFile {
     std::array<double, STIFFr_mostFiles> yFactors = {}; // divide each file's y resolution; 0 is 1
     std::string description, software;
     double xResolution = 120, yResolution = 120;
-    double ldfAngle = -1; // negative: that of the variable MDC_LDF, or none
+    double ldfAngle = -1; // negative: that of the environment, or none
 };
 Owned<STIFFr> STIFFr_Create(std::string_view name, const STIFFrNewFile& layout);
+double STIFFr_EnvironmentAngle(); // the variable MDC_LDF, or -1
 
 // "scan.tif" has "scanC.tif", "scanM.tif" and so on.
 std::string STIFFr_ChannelFileName(std::string_view name, std::size_t channel, bool lowerCase);

@@ -37,14 +37,6 @@ constexpr std::uint8_t Rotated(std::size_t x, std::size_t y) {
                    static_cast<std::size_t>((20 * j + 15 * i) / 25 + 16000.5));
 }
 
-double AngleOf(const STIFFrNewFile& layout) {
-    if (layout.ldfAngle >= 0) return layout.ldfAngle;
-    const std::string setting = DirAcces_EnvVar("MDC_LDF");
-    std::string_view text = setting;
-    double angle = 0;
-    return BConvert_StrToReal(text, angle) ? angle : -1;
-}
-
 struct TagList {
     ByteOrder order;
     std::vector<STIFFrTag> tags;
@@ -79,7 +71,8 @@ struct TagList {
 std::vector<STIFFrTag> CreateTags(const STIFFr& file, const STIFFrNewFile& layout, double yFactor) {
     const STIFFrOptions& options = file.options;
     const std::size_t samples = file.channels / file.outputs.size();
-    const double unit = options.inch ? Tiff_cmPerInch : 1, angle = AngleOf(layout);
+    const double unit = options.inch ? Tiff_cmPerInch : 1,
+                 angle = layout.ldfAngle >= 0 ? layout.ldfAngle : STIFFr_EnvironmentAngle();
     TagList list{file.order, {}};
     list.Add<std::uint32_t>(TIFFTAG_SUBFILETYPE, 0);
     list.AddSize(TIFFTAG_IMAGEWIDTH, file.width, std::max(file.width, file.height));
@@ -298,6 +291,13 @@ bool WriteHistogram(const STIFFrOutput& output) {
 }
 
 } // namespace
+
+double STIFFr_EnvironmentAngle() {
+    const std::string setting = DirAcces_EnvVar("MDC_LDF");
+    std::string_view text = setting;
+    double angle = 0;
+    return BConvert_StrToReal(text, angle) ? angle : -1;
+}
 
 std::string STIFFr_ChannelFileName(std::string_view name, std::size_t channel, bool lowerCase) {
     std::string path(name);
