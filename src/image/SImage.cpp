@@ -2,7 +2,6 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
-#include "image/SImageFormat.h"
 #include "image/SScan.h"
 
 #include <array>
@@ -59,19 +58,6 @@ std::string FormatText(SImageFormatCode format) {
 }
 
 } // namespace
-
-void Free(SImage* image) noexcept {
-    FreeRecord(image);
-}
-
-struct SImageState {};
-void Free(SImageState* state) noexcept {
-    FreeRecord(state);
-}
-
-void Free(SImageFile* file) noexcept {
-    FreeRecord(file);
-}
 
 // ---- Failures -------------------------------------------------------------------------------------------
 
@@ -150,6 +136,7 @@ std::size_t SImage_NullTagSize(SImage&) {
 }
 
 void SImage_GetOutputIntent(SImage& image, TextOut text) {
+    // The description of an embedded profile would come first.
     std::string data;
     image.getTag(image, outputIntent, data);
     text.set(data);
@@ -167,7 +154,7 @@ void SImage_SetLineRes(double x, double y) {
 }
 
 void SImage_SetCreator(std::string_view text) {
-    *nextCreator = UpToNul(text);
+    *nextCreator = UpToNul(text).substr(0, SImage_creatorLength);
 }
 
 std::string SImage_TakeCreator() {
@@ -176,7 +163,7 @@ std::string SImage_TakeCreator() {
 
 Owned<SImage> SImage_NewRecord(std::string_view specialOptions) {
     auto image = MakeOwned<SImage>();
-    image->specialOptions = specialOptions;
+    image->specialOptions = UpToNul(specialOptions).substr(0, 1024);
     image->linesCMx = std::exchange(nextLinesCMx, defaultLineRes);
     image->linesCMy = std::exchange(nextLinesCMy, defaultLineRes);
     ReadLineRes(specialOptions, *image);

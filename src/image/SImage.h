@@ -230,6 +230,8 @@ struct SImage : SImageProcs {
     Owned<SImageState> state; // the image object's own: new files, failures, scans for converting
 };
 
+inline constexpr std::size_t SImage_creatorLength = 128;
+
 // For the next image that is opened or created, and for the next that is created.
 void SImage_SetLineRes(double x, double y); // lines per cm
 void SImage_SetCreator(std::string_view text);

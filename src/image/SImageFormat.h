@@ -96,6 +96,8 @@ public:
     bool anywhere = false; // reads any span in the sequential orders, too, and in a new file's random orders
     bool padded = true; // the lines that a new image lacks are written before Finish, unless raw or anywhere
     std::uint8_t white = 255; // of those lines, of missing channels and of failed reads
+
+    std::size_t givenChannels = 0; // during Write: those that were not made up
 };
 
 template <class File, class... Values> File& SImage_Attach(SImage& image, Values&&... values) {

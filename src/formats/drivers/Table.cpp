@@ -1,5 +1,6 @@
 // Which driver serves which format.
 #include "formats/drivers/Drivers.h"
+#include "image/SImageNames.h"
 
 const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     using enum SImageFormatCode;
@@ -40,7 +41,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Yade:
         return nullptr; // &SIyade_format
     case NullDevice:
-        return nullptr; // &SInull_format
+        return &SInull_format;
     case NgsCT:
         return nullptr; // &SIngsct_format
     case NgsPC:
@@ -82,7 +83,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Qgf:
         return nullptr; // &SIqgf_format
     case Qtf:
-        return nullptr; // &SIqtf_format
+        return &SIqtf_format;
     case Ldf:
         return &SIldf_format;
     case C2net:
@@ -108,6 +109,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Pmf:
         return nullptr; // &SIpmf_format
     default:
-        return nullptr;
+        const SImageDriver* driver = SImage_GetDriver(code);
+        return driver ? &driver->format : nullptr;
     }
 }
