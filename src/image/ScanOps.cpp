@@ -82,7 +82,7 @@ void ScanOps_Body() {
     done = true;
     BStorage_Body();
     Messages_Body();
-    ReplaceTmpBuffer(ScanOps_plainSize);
+    if (ScanOps_tmpBufferSize < ScanOps_plainSize) ReplaceTmpBuffer(ScanOps_plainSize);
     whiteScan = PlainScan(255, ScanOps_whiteBuffer);
     blackScan = PlainScan(0, ScanOps_blackBuffer);
 }

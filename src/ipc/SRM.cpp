@@ -176,7 +176,7 @@ bool SendThroughPipes(const SRMRequest& request, std::string& answer, Retry retr
     const bool isBroken = SCipc_scipcError == scipcNoAnswer || SCipc_scipcError == scipcNotWritten;
     if (isBroken && retry == Retry::Once && ConnectPipes())
         return SendThroughPipes(request, answer, Retry::Never);
-    state->isConnected = bool(state->pipes);
+    state->isConnected = !isBroken && state->pipes;
     return Fail(rmFailed);
 }
 

@@ -100,7 +100,7 @@ constexpr std::size_t maxServices = 10, maxConnections = 100;
 constexpr std::size_t lengthSize = 4;              // in front of texts and objects
 constexpr std::size_t portionSize = 65536;         // in which memory grows for what a peer has announced
 constexpr std::chrono::milliseconds slice = 1s;    // a noted signal is served within it
-constexpr std::chrono::milliseconds patience = 5s; // of a closing connection whose peer takes nothing
+constexpr std::chrono::milliseconds patience = 5s; // of a dropped connection whose peer takes nothing
 
 constinit Lasting<std::vector<SocketService*>> services;
 constinit Lasting<std::vector<SocketConnection*>> connections;
@@ -413,6 +413,7 @@ Owned<SocketConnection> Socket_Connect(std::string_view host, std::uint16_t port
 }
 
 void Socket_CloseConn(Owned<SocketConnection>& connection) {
+    Socket_FlushConn(connection);
     connection = nullptr;
 }
 

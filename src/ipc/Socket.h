@@ -33,11 +33,11 @@ void Socket_FillReadFdSet(const SocketService& service, FDS& set, int& highest);
 
 // Connections. A hundred at a time; a ring holds one byte less than its size.
 struct SocketConnection;
-void Free(SocketConnection* connection) noexcept; // sends what is buffered, as Socket_CloseConn does
+void Free(SocketConnection* connection) noexcept; // sends what is buffered, unless the peer pauses for 5 s
 
 Owned<SocketConnection> Socket_AcceptConn(SocketService& service); // never waits; null when nobody has called
 Owned<SocketConnection> Socket_Connect(std::string_view host, std::uint16_t port, std::size_t ringSize);
-void Socket_CloseConn(Owned<SocketConnection>& connection);
+void Socket_CloseConn(Owned<SocketConnection>& connection); // waits until all is sent
 void Socket_CloseConnWithoutFlush(Owned<SocketConnection>& connection);
 SocketStatus Socket_GetConnStatus(const SocketConnection* connection);
 int Socket_GetConnError(const SocketConnection* connection); // an errno value

@@ -339,3 +339,21 @@ TEST(Socket, ResizesTheOutputWithoutLosingAny) {
     EXPECT_TRUE(Socket_TryFlush(link.connection));
     EXPECT_EQ(link.peer.receive(10), "abcdefghij");
 }
+
+TEST(Socket, TheCloseWaitsForAReceiverThatPauses) {
+    Link link;
+    std::size_t sent = 0;
+    for (const std::string block(30000, 'x'); Socket_TryFlush(link.connection); sent += block.size()) {
+        Socket_WriteData(*link.connection, block);
+        if (!Socket_TryFlush(link.connection))
+            std::this_thread::sleep_for(300ms); // may the system take more?
+    }
+    std::size_t received = 0;
+    std::jthread receiver([&] {
+        std::this_thread::sleep_for(6s);
+        received = link.peer.receive(sent).size();
+    });
+    Socket_CloseConn(link.connection);
+    receiver.join();
+    EXPECT_EQ(received, sent);
+}

@@ -2,6 +2,7 @@
 
 #include "base/Owned.h"
 #include "base/messages/Messages.h"
+#include "base/process/Processe.h"
 #include "base/process/UCommon.h"
 #include "base/texts/SPrintf.h"
 
@@ -9,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <stdio_ext.h>
 #include <string>
 #include <unistd.h>
 #include <vector>
@@ -79,6 +81,31 @@ void Check(bool succeeded) {
 void CheckWritten(bool succeeded, std::uint8_t lost) {
     Check(succeeded);
     if (succeeded) BFileIO_ioError = lost;
+}
+
+// Somebody else may have flushed the stream and dropped the answer, as before a command is started.
+std::uint8_t Lost(std::FILE* stream) {
+    std::uint8_t& lost = At(fileno(stream)).lost;
+    if (lost == ioNone && __fwritable(stream) && std::ferror(stream)) lost = ioFailed;
+    return lost;
+}
+
+// What a call answered that writes the buffer first.
+bool Flushed(std::FILE* stream, int answer) {
+    if (answer != 0 && __fwritable(stream) && std::ferror(stream)) At(fileno(stream)).lost = CodeOf(errno);
+    return answer == 0;
+}
+
+bool Flush(std::FILE* stream) {
+    return Flushed(stream, std::fflush(stream));
+}
+
+// A signal has come while a read waited for a pipe; it is served, and the read can go on.
+bool Interrupted(std::FILE* stream) {
+    if (!std::ferror(stream) || errno != EINTR) return false;
+    std::clearerr(stream);
+    Processe_ServeSignals();
+    return true;
 }
 
 BFileIO Opened(std::FILE* stream) {
@@ -201,9 +228,10 @@ void BFileIO_Close(BFileIO& file) {
     BFileIO_ioError = ioNone;
     std::FILE* stream = std::exchange(file, BFileIO{}).stream;
     const int descriptor = fileno(stream);
+    const std::uint8_t lost = Lost(stream);
     const bool closed = std::fclose(stream) == 0;
     const int error = errno;
-    const std::uint8_t lost = std::exchange(At(descriptor), Entry{}).lost;
+    At(descriptor) = Entry{};
     FileIO_SetClose(descriptor); // fclose has closed the number, and somebody else may have it by now
     errno = error;
     CheckWritten(closed, lost);
@@ -222,7 +250,8 @@ bool BFileIO_PClose(BFileIO& file) {
     if (!Usable(file)) return true;
     std::FILE* stream = std::exchange(file, BFileIO{}).stream;
     const int descriptor = fileno(stream);
-    const std::uint8_t lost = std::exchange(At(descriptor), Entry{}).lost;
+    const std::uint8_t lost = Lost(stream);
+    At(descriptor) = Entry{};
     FileIO_SetClose(descriptor);
     const bool flushed = std::fflush(stream) == 0;
     return pclose(stream) != 0 || !flushed || lost != ioNone;
@@ -239,10 +268,13 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
         entry.pushedBack = false;
         bytes[done++] = entry.last;
     }
-    done += fread_unlocked(bytes + done, 1, count - done, file.stream);
+    do {
+        done += fread_unlocked(bytes + done, 1, count - done, file.stream);
+    } while (done < count && Interrupted(file.stream));
     BFileIO_bytesTransferred = done;
     if (done == count) return;
     const bool failed = std::ferror(file.stream) != 0;
+    Lost(file.stream);
     std::clearerr(file.stream);
     if (failed) {
         RaiseSystemError();
@@ -270,7 +302,7 @@ void BFileIO_ReadChar(BFileIO file, char& c) {
     int next;
     do {
         next = getc_unlocked(file.stream);
-    } while (next == '\r');
+    } while (next == '\r' || (next == EOF && Interrupted(file.stream)));
     if (next == EOF) {
         BFileIO_ioError = ioEndOfFile;
         return;
@@ -302,20 +334,22 @@ void BFileIO_WriteChar(BFileIO file, char c) {
 }
 
 void BFileIO_Flush(BFileIO file) {
-    if (Usable(file)) CheckWritten(std::fflush(file.stream) == 0, At(fileno(file.stream)).lost);
+    if (!Usable(file)) return;
+    const bool flushed = Flush(file.stream);
+    CheckWritten(flushed, Lost(file.stream));
 }
 
 void BFileIO_Sync(BFileIO file) {
     if (!Usable(file)) return;
-    const int descriptor = fileno(file.stream);
-    CheckWritten(std::fflush(file.stream) == 0 && fsync(descriptor) == 0, At(descriptor).lost);
+    const bool synced = Flush(file.stream) && fsync(fileno(file.stream)) == 0;
+    CheckWritten(synced, Lost(file.stream));
 }
 
 void BFileIO_Truncate(BFileIO file, double length) {
     if (!Usable(file)) return;
     std::int64_t bytes = 0;
     UCommon_RealToOff_t(bytes, length);
-    Check(std::fflush(file.stream) == 0 && ftruncate(fileno(file.stream), bytes) == 0);
+    Check(Flush(file.stream) && ftruncate(fileno(file.stream), bytes) == 0);
 }
 
 void BFileIO_Seek(BFileIO file, SeekOrigin origin, double position) {
@@ -325,7 +359,8 @@ void BFileIO_Seek(BFileIO file, SeekOrigin origin, double position) {
 
 void BFileIO_Seek64(BFileIO file, std::int64_t offset, SeekOrigin origin) {
     constexpr int origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
-    if (Usable(file)) Check(fseeko(file.stream, offset, origins[static_cast<std::size_t>(origin)]) == 0);
+    if (Usable(file))
+        Check(Flushed(file.stream, fseeko(file.stream, offset, origins[static_cast<std::size_t>(origin)])));
 }
 
 double BFileIO_GetPos(BFileIO file) {
@@ -348,7 +383,9 @@ bool BFileIO_FError(BFileIO file) {
 }
 
 void BFileIO_ClearErr(BFileIO file) {
-    if (Usable(file)) std::clearerr(file.stream);
+    if (!Usable(file)) return;
+    Lost(file.stream); // is not forgotten
+    std::clearerr(file.stream);
 }
 
 int BFileIO_FileDesc(BFileIO file) {
@@ -375,7 +412,7 @@ void BFileIO_Lock(BFileIO file) {
 
 void BFileIO_UnLock(BFileIO file) {
     if (!Usable(file)) return;
-    const bool flushed = std::fflush(file.stream) == 0;
+    const bool flushed = Flush(file.stream);
     const int error = errno;
     FileIO_UnLock({fileno(file.stream)});
     TakeOverError();

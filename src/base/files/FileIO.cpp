@@ -105,6 +105,13 @@ FileIO Opened(int descriptor, std::string_view name) {
     return {descriptor};
 }
 
+// A signal has come while a call waited; it is served, and the call can be made again.
+bool Interrupted() {
+    if (errno != EINTR) return false;
+    Processe_ServeSignals();
+    return true;
+}
+
 // ---- Locks ---------------------------------------------------------------------------------------
 
 enum class LockCommand : std::uint8_t { Unlock, Lock, TestAndLock, Test };
@@ -135,7 +142,9 @@ bool ApplyLock(FileIO file, LockCommand command) {
     Entry* entry = Opened(file);
     if (!entry) return false;
     const bool whole = WholeFileLocks();
-    if (whole ? Flock(file.descriptor, *entry, command) : Lockf(file.descriptor, command)) return true;
+    do {
+        if (whole ? Flock(file.descriptor, *entry, command) : Lockf(file.descriptor, command)) return true;
+    } while (Interrupted());
     if (errno != EAGAIN && errno != EACCES) FileIO_UnixError(whole ? "flock" : "lockf", errno, file);
     return false;
 }
@@ -156,8 +165,7 @@ FileIO FileIO_Open(std::string_view name, FileAccessMode mode) {
     while (true) {
         const int descriptor =
             open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)] | O_CLOEXEC);
-        if (descriptor >= 0 || errno != EINTR) return Opened(descriptor, name);
-        Processe_ServeSignals(); // came while a named pipe waited for its other end
+        if (descriptor >= 0 || !Interrupted()) return Opened(descriptor, name); // a named pipe waits
     }
 }
 
@@ -169,6 +177,13 @@ FileIO FileIO_Create(std::string_view name, FileAccessMode mode) {
     }
     const int access = mode == FileAccessMode::Write ? O_WRONLY : O_RDWR;
     return Opened(open(std::string(name).c_str(), access | O_CREAT | O_TRUNC | O_CLOEXEC, 0666), name);
+}
+
+FileIO FileIO_CreatePrivate(std::string_view name) {
+    FileIO_ioError = ioNone;
+    const std::string path(name);
+    unlink(path.c_str());
+    return Opened(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600), name);
 }
 
 FileIO FileIO_Dup(FileIO file) {
@@ -232,6 +247,7 @@ void FileIO_Read(FileIO file, void* buffer, std::size_t count) {
     int error = 0;
     while (done < count) {
         const ssize_t length = read(file.descriptor, bytes + done, count - done);
+        if (length < 0 && Interrupted()) continue;
         if (length < 0) error = errno;
         if (length <= 0) break;
         done += static_cast<std::size_t>(length);
@@ -279,6 +295,7 @@ void FileIO_Write(FileIO file, const void* buffer, std::size_t count) {
     while (FileIO_bytesTransferred < count) {
         const std::size_t done = FileIO_bytesTransferred;
         const ssize_t length = write(file.descriptor, bytes + done, count - done);
+        if (length < 0 && Interrupted()) continue;
         if (length <= 0) {
             FileIO_UnixError("write", length < 0 ? errno : EIO, file);
             FileIO_bytesTransferred = done;

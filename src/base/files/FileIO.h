@@ -53,6 +53,7 @@ inline constexpr bool FileIO_Equal(FileIO a, FileIO b) {
 
 FileIO FileIO_Open(std::string_view name, FileAccessMode mode);   // neither creates nor truncates
 FileIO FileIO_Create(std::string_view name, FileAccessMode mode); // empties an existing file
+FileIO FileIO_CreatePrivate(std::string_view name); // a new one for its owner only, never behind a link
 FileIO FileIO_Dup(FileIO file);
 void FileIO_Pipe(FileIO& readEnd, FileIO& writeEnd);
 void FileIO_Close(FileIO& file); // accepts the null file

@@ -3,13 +3,28 @@
 #include "base/files/DirAcces.h"
 #include "base/files/SFilMisc.h"
 
+#include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
+
 FileReplacement::FileReplacement(std::string_view path) : path_(path) {
     if (std::string resolved; DirAcces_RealPath(path_, resolved)) path_ = resolved;
+    struct stat old;
+    const bool exists = stat(path_.c_str(), &old) == 0;
+    if (exists && (!S_ISREG(old.st_mode) || (old.st_mode & 0222) == 0 || eaccess(path_.c_str(), W_OK) != 0)) {
+        FileIO_IOError(ioNotPermitted, path_);
+        return;
+    }
     std::string directory, name;
     DirAcces_ExcludePath(path_, directory, name);
     SFilMisc_CreateTmpNameWD(name, ".tmp");
     temporary_ = DirAcces_IncludePath(directory, name);
-    file_ = FileIO_Create(temporary_, FileAccessMode::ReadWrite);
+    file_ = exists ? FileIO_CreatePrivate(temporary_) : FileIO_Create(temporary_, FileAccessMode::ReadWrite);
+    if (!file_ || !exists) return;
+    // Only root may give files away; others can at least keep a group of their own.
+    if (fchown(file_.descriptor, old.st_uid, old.st_gid) != 0)
+        std::ignore = fchown(file_.descriptor, static_cast<uid_t>(-1), old.st_gid);
+    fchmod(file_.descriptor, old.st_mode & 07777);
 }
 
 FileReplacement::~FileReplacement() {

@@ -1,4 +1,5 @@
 // A new file that takes another one's place when it is whole; until then the old one stays as it is.
+// It keeps the old one's mode and, where that is allowed, its owner. What is write-protected isn't replaced.
 //
 //     FileReplacement replacement(path);
 //     const bool written = replacement.file() && OutIn_WriteStringLn(replacement.file(), text);
@@ -18,7 +19,8 @@ public:
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     FileIO file() const { return file_; } // null when it can't be made; the error is raised
-    bool Finish(bool written);            // closes it; FALSE when the old file stays
+    const std::string& temporary() const { return temporary_; } // its name until then, for commands
+    bool Finish(bool written);                                  // closes it; FALSE when the old file stays
 
 private:
     std::string path_;

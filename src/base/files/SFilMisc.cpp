@@ -95,7 +95,9 @@ void SFilMisc_RequireSuffix(TextOut name, std::string_view suffix) {
 }
 
 void SFilMisc_EscapeShMetaChars(TextOut text) {
-    StringOp_EscapeShellMetaChars(text);
+    std::string escaped(text.view());
+    StringOp_EscapeShellMetaChars(escaped);
+    if (escaped.find('\n') != npos || !text.set(escaped)) text.set("");
 }
 
 void SFilMisc_UnescapeShMetaChars(TextOut text) {

@@ -20,7 +20,7 @@ void SFilMisc_RequireExtension(TextOut name, std::string_view extension);
 void SFilMisc_RequireSuffix(TextOut name, std::string_view suffix);
 
 // For names that are stored; arguments of commands go through ShellQuote.
-void SFilMisc_EscapeShMetaChars(TextOut text);
+void SFilMisc_EscapeShMetaChars(TextOut text); // empty without room, or for a line feed; see ShellQuote
 void SFilMisc_UnescapeShMetaChars(TextOut text);
 void SFilMisc_ReplaceShMetaChars(TextOut text, std::string_view replacement);
 

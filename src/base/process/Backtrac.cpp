@@ -145,7 +145,7 @@ void Backtrac_Backtrace(std::string_view signal, bool fatal) {
     const std::string text = Report(signal);
     Tell(text);
     const std::string name = MakeFileName();
-    FileIO file = FileIO_Create(name, FileAccessMode::Write);
+    FileIO file = FileIO_CreatePrivate(name); // everybody may write in that directory
     if (!file) {
         const bool tooManyOpen = FileIO_ioError == ioTooManyOpen;
         Tell("!!! creation of backtracefile " + name + " failed\n");

@@ -12,6 +12,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -38,6 +39,20 @@ int Ended(int pid, int status, bool& failed) {
         Processe_Error(prFailed);
     }
     return 0;
+}
+
+// Like system(), which would sit out a request to end the program. The answer is the shell's status.
+int RunShell(std::string command) {
+    char shell[] = "sh", option[] = "-c";
+    char* const arguments[] = {shell, option, command.data(), nullptr};
+    pid_t pid = 0;
+    if (posix_spawn(&pid, "/bin/sh", nullptr, nullptr, arguments, environ) != 0) return W_EXITCODE(127, 0);
+    int status = 0;
+    do {
+        Processe_ServeSignals();
+        if (waitpid(pid, &status, 0) == pid) return status;
+    } while (errno == EINTR);
+    return -1;
 }
 
 double Seconds(const timeval& time) {
@@ -93,7 +108,7 @@ bool Processe_System(std::string_view command) {
     Processe_prError = prNone;
     const double start = PBDebug_StartCall();
     std::fflush(nullptr); // what the command writes comes behind what was written before
-    Processe_lastExitCode = std::system(std::string(UpToNul(command)).c_str());
+    Processe_lastExitCode = RunShell(std::string(UpToNul(command)));
     PBDebug_EndCall("Processe.System()", command, start, 5000);
     Processe_ServeSignals();
     return Processe_lastExitCode != 0;

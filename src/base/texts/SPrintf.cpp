@@ -184,7 +184,9 @@ void SPrintf_String(TextOut text, std::string_view value) {
 void SPrintf_EscapedPath(TextOut text, std::string_view path) {
     std::string escaped(path);
     StringOp_EscapeShellMetaChars(escaped);
-    FillFirst(text, escaped);
+    std::string filled(text.view());
+    FillFirst(filled, escaped);
+    if (escaped.find('\n') != npos || !text.set(filled)) text.set("");
 }
 
 void SPrintf_Char(TextOut text, char value) {

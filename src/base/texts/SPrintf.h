@@ -51,7 +51,7 @@ void SPrintf_Int64(TextOut text, std::int64_t value);
 void SPrintf_LongInt(TextOut text, std::int64_t value);
 void SPrintf_Real(TextOut text, double value);
 void SPrintf_String(TextOut text, std::string_view value);
-void SPrintf_EscapedPath(TextOut text, std::string_view path); // not for commands: see ShellQuote
+void SPrintf_EscapedPath(TextOut text, std::string_view path); // empty if it isn't safe; see ShellQuote
 void SPrintf_Char(TextOut text, char value);
 void SPrintf_Date(TextOut text);                                                       // 31.12.2026
 void SPrintf_ISODate(TextOut text);                                                    // 2026-12-31

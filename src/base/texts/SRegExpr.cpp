@@ -16,8 +16,11 @@ void Free(SRegExpr* expression) noexcept {
 }
 
 Owned<SRegExpr> SRegExpr_Create(std::string_view pattern) {
+    constexpr std::size_t longestPattern = 5120;
     regex_t compiled = {};
-    if (regcomp(&compiled, std::string(UpToNul(pattern)).c_str(), REG_EXTENDED) != 0) return nullptr;
+    if (regcomp(&compiled, std::string(UpToNul(pattern).substr(0, longestPattern)).c_str(), REG_EXTENDED) !=
+        0)
+        return nullptr;
     return MakeOwned<SRegExpr>(false, compiled);
 }
 

@@ -71,6 +71,22 @@ void BStrings_Append(TextOut text, std::string_view other) {
     text.append(other);
 }
 
+std::size_t BStrings_VAssign(std::string_view source, TextOut target) {
+    BStrings_Assign(source, target);
+    return target.view().size() + 1;
+}
+
+std::size_t BStrings_VConcat(std::string_view a, std::string_view b, TextOut result) {
+    BStrings_Concat(a, b, result);
+    return result.view().size();
+}
+
+std::size_t BStrings_VAppend(TextOut text, std::string_view other) {
+    const std::size_t before = text.view().size();
+    BStrings_Append(text, other);
+    return text.view().size() - before;
+}
+
 void BStrings_Copy(std::string_view source, std::size_t index, std::size_t count, TextOut target) {
     BMisc_serviceDone = true;
     Strings_Copy(source, index, count, target);

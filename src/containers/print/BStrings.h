@@ -22,6 +22,9 @@ void BStrings_Assign(std::string_view source, TextOut target);
 void BStrings_Concat(std::string_view a, std::string_view b, TextOut result);
 void BStrings_Concat3(std::string_view a, std::string_view b, std::string_view c, TextOut result);
 void BStrings_Append(TextOut text, std::string_view other);
+std::size_t BStrings_VAssign(std::string_view source, TextOut target); // the characters copied, plus one
+std::size_t BStrings_VConcat(std::string_view a, std::string_view b, TextOut result); // the result's length
+std::size_t BStrings_VAppend(TextOut text, std::string_view other); // the characters appended
 void BStrings_Copy(std::string_view source, std::size_t index, std::size_t count, TextOut target);
 void BStrings_Delete(TextOut text, std::size_t index, std::size_t count);
 void BStrings_Insert(std::string_view source, TextOut target, std::size_t index); // whole or not at all

@@ -36,13 +36,15 @@ extern std::size_t CIO_scanErrIndex; // where the last scan of a line stopped
 
 // Texts are taken as they are, everything else by its bytes.
 struct CIOValue : BytesIn {
-    CIOValue(std::string_view text) : BytesIn(text.data(), text.size()) {}
+    CIOValue(std::string_view text) : BytesIn(text.empty() ? "" : text.data(), text.size()), isText(true) {}
     template <class T> CIOValue(const T& value) : CIOValue(BytesIn(&value, sizeof value)) {
         static_assert(std::is_trivially_copyable_v<T>);
     }
     template <class T>
         requires std::is_convertible_v<const T&, std::string_view>
     CIOValue(const T& text) : CIOValue(std::string_view(text)) {}
+
+    bool isText = false; // its address has been followed already
 
 private:
     explicit CIOValue(BytesIn bytes) : BytesIn(bytes) {}

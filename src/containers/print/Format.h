@@ -69,6 +69,9 @@ public:
     explicit Values(std::span<Byte> record) : record_(record), isRecord_(true) {}
 
     std::span<Byte> take(const Directive& directive, std::size_t size, bool first) {
+        if constexpr (requires { list_[0].isText; }) {
+            if (used_ < list_.size() && list_[used_].isText) return takeValue(size);
+        }
         const std::size_t needed = directive.pointer ? sizeof(Byte*) : size;
         const std::span<Byte> value = isRecord_ ? takeField(directive, needed, first) : takeValue(needed);
         if (!directive.pointer) return value;

@@ -3,22 +3,23 @@
 #include "base/files/BFileIO.h"
 #include "base/files/BOutIn.h"
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
+#include "base/files/OutIn.h"
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
-#include "base/process/Processe.h"
-#include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 
 struct SConfigF {
-    BFileIO file;
+    BFileIO file = {};       // that is read
     std::string target = {}; // of a file that is written; empty for one that is read
-    std::string temporary = {};
+    std::optional<FileReplacement> replacement = {};
     bool wraps = false;
-    bool sound = true; // all was written
+    std::string written = {};
     std::string line = {};
 };
 
@@ -82,23 +83,15 @@ std::size_t ColumnBehind(std::string_view line) {
     return end == npos ? line.size() : line.size() - end - 1 + tabWidth;
 }
 
-void Write(SConfigF& file, std::string_view text) {
-    ErrorLevel errors;
-    file.sound = BOutIn_WriteString(file.file, text) && file.sound;
-}
-
 } // namespace
 
 void Free(SConfigF* file) noexcept {
     SConfigF_StartLine(*file);
     ErrorLevel errors;
     BFileIO_Close(file->file);
-    if (!file->target.empty()) {
-        if (file->sound && BFileIO_ioError == ioNone) {
-            DirAcces_ChMod(file->temporary, 0666);
-            DirAcces_AtomicRename(file->temporary, file->target);
-        }
-        DirAcces_RemoveFile(file->temporary); // when it is still there
+    if (auto& replacement = file->replacement; replacement && replacement->file()) {
+        if (replacement->Finish(OutIn_WriteString(replacement->file(), file->written)))
+            DirAcces_ChMod(file->target, 0666);
     }
     FreeRecord(file);
 }
@@ -117,11 +110,11 @@ Owned<SConfigF> SConfigF_Create(std::string_view variable, std::string_view name
         const std::string list = DirAcces_EnvVar(variable);
         target = DirAcces_IncludePath(std::string_view(list).substr(0, list.find(':')), name);
     }
-    const std::string temporary =
-        target + SPrintf_Format(".%s-%d.tmp", DirAcces_GetMachineName(), Processe_GetPID());
-    const BFileIO file = BFileIO_Create(temporary, FileAccessMode::ReadWrite);
-    if (!file) return nullptr;
-    return MakeOwned<SConfigF>(file, target, temporary, !SFilMisc_HasRightSuffix(name, ".jtp"));
+    auto file = MakeOwned<SConfigF>();
+    file->target = target;
+    file->wraps = !SFilMisc_HasRightSuffix(name, ".jtp");
+    if (!file->replacement.emplace(target).file()) return nullptr;
+    return file;
 }
 
 void SConfigF_Close(Owned<SConfigF>& file) {
@@ -182,9 +175,9 @@ void SConfigF_StartLine(SConfigF& file) {
     if (file.target.empty() || file.line.empty()) return;
     std::string line = std::exchange(file.line, {});
     if (line.ends_with('\\')) line += "\\\n\t"; // or the next line would be read as this one's end
-    Write(file, line + "\n");
+    file.written += line + "\n";
 }
 
 void SConfigF_Comment(SConfigF& file, std::string_view text) {
-    if (!file.target.empty()) Write(file, "#" + std::string(UpToNul(text)) + "\n");
+    if (!file.target.empty()) file.written += "#" + std::string(UpToNul(text)) + "\n";
 }

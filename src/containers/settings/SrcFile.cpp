@@ -360,13 +360,15 @@ void SrcFile_SetReal(std::string_view name, double value) {
 }
 
 void SrcFile_SetString(std::string_view name, std::string_view text) {
-    SrcFile_SetStringS(name, SrcFileTextKind::S, text);
+    SrcFileVariable* const setting = Find(name, TypeOf(SrcFileTextKind::S), Whose::Own);
+    if (setting && setting->type != TypeOf(SrcFileTextKind::S)) return FailSetting(srcOtherType, name);
+    Set(name, setting, std::string(UpToNul(text)));
 }
 
 void SrcFile_SetStringS(std::string_view name, SrcFileTextKind kind, std::string_view text) {
     SrcFileVariable* const setting = Find(name, TypeOf(kind), Whose::Own);
-    if (setting && setting->type != TypeOf(kind)) return FailSetting(srcOtherType, name);
     Set(name, setting, std::string(UpToNul(text)));
+    if (setting && SrcFile_error == srcNone) setting->type = TypeOf(kind);
 }
 
 void SrcFile_SetStringSnoCB(std::string_view name, SrcFileTextKind kind, std::string_view text) {

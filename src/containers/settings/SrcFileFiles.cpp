@@ -146,7 +146,10 @@ void TakeValue(std::string_view name, SrcFileTypeKey type, SettingValue value, R
             AddSetting(name, MakeOwned<SrcFileVariable>(type, value));
         return;
     }
-    if (!setting->defined) setting->type = type;
+    if (!setting->defined) {
+        if (!SameType(setting->type, type)) setting->copy = value; // its own program has changed the type
+        setting->type = type;
+    }
     if (std::uint8_t* const ordinal = std::get_if<std::uint8_t>(&value);
         ordinal && *ordinal > setting->maximum) {
         if (reading == Reading::Merging) return;

@@ -339,10 +339,9 @@ public:
         if (function->level == 0) return call(function->name, node);
         const bool word = StringOp_IsAlpha(function->name[0]);
         const std::string name = word ? " " + function->name + " " : function->name;
-        const std::string last = print(*node.arguments.back(), function->level);
-        const std::string text = node.arguments.size() == 1
-                                     ? name.substr(word ? 1 : 0) + last
-                                     : print(*node.arguments[0], function->level) + name + last;
+        std::string text = node.arguments.size() == 1 ? name.substr(word ? 1 : 0)
+                                                      : print(*node.arguments[0], function->level) + name;
+        text += print(*node.arguments.back(), function->level);
         return function->level < place ? text : "(" + text + ")";
     }
 

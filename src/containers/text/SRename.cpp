@@ -469,6 +469,10 @@ RenameSource* SRename_InsertSrcSeg(RenameScheme& scheme, std::size_t position, R
 
 RenameDestination* SRename_InsertDstSeg(RenameScheme& scheme, std::size_t position,
                                         RenameDestination destination) {
+    if (destination.source && PlaceOf(scheme.sources, destination.source) == scheme.sources.end()) {
+        SRename_error = Error::NoSegment;
+        return nullptr;
+    }
     return Insert(scheme.destinations, position, std::move(destination));
 }
 

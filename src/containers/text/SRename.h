@@ -38,6 +38,10 @@ enum class SRenameError : std::uint8_t {
 extern SRenameError SRename_error; // of the last operation
 
 struct RenameScheme {
+    RenameScheme() = default;
+    RenameScheme(const RenameScheme&) = delete; // the destinations point to its sources
+    RenameScheme& operator=(const RenameScheme&) = delete;
+
     std::list<RenameSource> sources{}; // in the order of the name
     std::list<RenameDestination> destinations{};
     std::string example{}; // "\|" may stand between its parts

@@ -44,6 +44,13 @@ struct Words {
               formula = SIdPool_EnterId("FORMULA"), first = SIdPool_EnterId("FIRST"),
               last = SIdPool_EnterId("LAST"), exclude = SIdPool_EnterId("EXCLUDE"),
               lower = SIdPool_EnterId("v");
+
+    bool isKeyword(SIdPoolId id) const {
+        const std::array others = {example, even, odd, inc, dec, formula, first, last, exclude};
+        return std::ranges::count(segments, id) + std::ranges::count(classes, id) +
+                   std::ranges::count(others, id) >
+               0;
+    }
 };
 constinit Lasting<Words> words;
 
@@ -165,12 +172,12 @@ private:
 
     bool characterProperty(CharProperties& characters) {
         const bool first = isName(words->first), last = isName(words->last), exclude = isName(words->exclude);
-        if (!isName()) return wrong();
+        if (!isName() || !words->isKeyword(Scanner_currIdent)) return wrong();
         if (!next()) return false;
         if (!first && !last && !exclude) return true; // nothing that this version knows
         if (!expect(Equal)) return false;
         if (exclude) return text(characters.excluded);
-        if (!isName()) return wrong();
+        if (!isName() || !words->isKeyword(Scanner_currIdent)) return wrong();
         const auto known = std::find(words->classes.begin(), words->classes.end(), Scanner_currIdent);
         const auto index = known == words->classes.end() ? 0 : known - words->classes.begin();
         (first ? characters.first : characters.last) = static_cast<CharType>(index);

@@ -1,6 +1,7 @@
 #include "image/storage/SQIFinfo.h"
 
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
@@ -91,19 +92,22 @@ bool SQIFinfo_SaveFileContent(SQIF* file, std::string_view name, std::string_vie
         packed.resize(FileIO_bytesTransferred);
         if (!SPipes_PipeCloseWithStatus(output) || packed.size() > mostPacked) return false;
     }
+    const ErrorLevel level;
     SQIFinfo_SaveBuffer(file, name, packed);
-    return true;
+    return Messages_ErrorCount(true) == 0;
 }
 
 bool SQIFinfo_LoadFileContent(SQIF* file, std::string_view name, std::string_view path) {
     std::string packed;
     if (!SQIFinfo_LoadBuffer(file, name, packed)) return false;
     const ErrorLevel level;
-    FileIO input = SPipes_PipeOpen("gunzip > " + ShellQuote(path), FileAccessMode::Write);
+    FileReplacement replacement(path);
+    if (!replacement.file()) return false;
+    FileIO input = SPipes_PipeOpen("gunzip > " + ShellQuote(replacement.temporary()), FileAccessMode::Write);
     if (!input) return false;
     FileIO_Write(input, packed.data(), packed.size());
     const bool written = FileIO_ioError == ioNone;
-    return SPipes_PipeCloseWithStatus(input) && written;
+    return replacement.Finish(SPipes_PipeCloseWithStatus(input) && written);
 }
 
 bool SQIFinfo_PatchFileContent(SQIF* file, std::string_view name, std::string_view pattern,

@@ -390,7 +390,8 @@ std::int32_t STileFil_AddChannels(STileFil* file, std::int32_t count) {
                 SBlckFil_SwapBlocks(*file->blocks, oldBlocks + c, file->tileBlocks() + c);
         }
         file->overviews.resize(file->storedChannels());
-        if (!file->counts.empty()) CountFromWhite(*file);
+        if (file->mode == STileFilMode::Created && file->params.flags.has(STileFilFlag::GreyCounts))
+            CountFromWhite(*file);
         file->headerChanged = true;
 
         STileFil_FlushTiles(*file);

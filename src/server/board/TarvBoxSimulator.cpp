@@ -32,7 +32,7 @@ bool Connect(TarvBoxSimulator& client) {
 }
 
 bool Reconnect(TarvBoxSimulator& client) {
-    Socket_CloseConn(client.connection);
+    client.connection = nullptr;
     for (int attempt = 0; attempt < connectionAttempts; ++attempt) {
         if (Connect(client)) return true;
         Utility_Delay(10);
@@ -65,7 +65,7 @@ Owned<FVrequest> WaitForAnswer(TarvBoxSimulator& client, const FVrequest* reques
     std::int32_t left = answerTime;
     if (!Socket_WaitAvailable(*client.connection, 4, left)) {
         logError(request, 3, "no response within %s ms", answerTime);
-        Socket_CloseConn(client.connection); // an answer that still comes belongs to no request
+        client.connection = nullptr; // an answer that still comes belongs to no request
         return nullptr;
     }
     std::size_t length = 0;

@@ -27,7 +27,7 @@ public:
         while (left() > 0)
             if (!connected() || !sendLine()) return false;
         sendSkip();
-        Socket_TryFlush(&connection_);
+        Socket_FlushConn(&connection_);
         return connected();
     }
 

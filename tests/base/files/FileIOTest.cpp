@@ -1,6 +1,9 @@
-#include "base/files/BFileIO.h"
 #include "base/files/FileIO.h"
+#include "base/files/BFileIO.h"
+#include "base/files/FileReplacement.h"
+#include "base/files/OutIn.h"
 #include "base/messages/Messages.h"
+#include "base/process/Processe.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -12,6 +15,7 @@
 #include <fstream>
 #include <iterator>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -292,4 +296,42 @@ TEST(BFileIO, Commands) {
     BFileIO_Write(input, "abc", 3);
     EXPECT_FALSE(BFileIO_PClose(input));
     EXPECT_EQ(Contents("written"), "abc");
+}
+
+TEST(BFileIO, TheCloseKnowsOfEveryFlushThatFailed) {
+    const std::pair<const char*, void (*)(BFileIO)> losses[] = {
+        {"flush", BFileIO_Flush},
+        {"seek", [](BFileIO file) { BFileIO_Seek64(file, 0, SeekOrigin::Start); }},
+        {"command", [](BFileIO) { Processe_System("true"); }},
+        {"cleared", [](BFileIO file) { std::fflush(nullptr), BFileIO_ClearErr(file); }}};
+    for (const auto& [name, lose] : losses) {
+        const ErrorLevel level;
+        BFileIO file = BFileIO_Open("/dev/full", FileAccessMode::Write);
+        BFileIO_Write(file, "lost", 4);
+        lose(file);
+        BFileIO_Close(file);
+        EXPECT_NE(BFileIO_ioError, ioNone) << name;
+    }
+}
+
+TEST(FileReplacement, KeepsLinkModeAndOwnerAndRespectsProtection) {
+    const auto replace = [](const char* name) {
+        const ErrorLevel level;
+        FileReplacement replacement(name);
+        return replacement.Finish(replacement.file() && OutIn_WriteString(replacement.file(), "new"));
+    };
+    Put("file", "old");
+    ASSERT_EQ(symlink("file", "link") + chmod("file", 0444) + mkfifo("pipe", 0666), 0);
+    EXPECT_FALSE(replace("link"));
+    EXPECT_FALSE(replace("pipe"));
+    EXPECT_EQ(Contents("file"), "old");
+
+    const uid_t owner = getuid() == 0 ? 4711 : getuid();
+    ASSERT_EQ(chown("file", owner, getgid()) + chmod("file", 0660), 0);
+    EXPECT_TRUE(replace("link"));
+    EXPECT_EQ(Contents("file"), "new");
+    struct stat status;
+    ASSERT_EQ(stat("file", &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0660u);
+    EXPECT_EQ(status.st_uid, owner);
 }

@@ -1,6 +1,7 @@
 #include "std/base/libbase/FileUtils.h"
 
 #include "base/messages/Messages.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
@@ -143,4 +144,11 @@ TEST(FileUtils, DigestsAreThoseOfTheTools) {
     EXPECT_EQ(FuError(), FuCode::Unreadable);
     EXPECT_FALSE(FuCRC32(".", digest));
     EXPECT_EQ(FuError(), FuCode::ReadFailed);
+}
+
+TEST(FileUtils, ALinkIsNotCopiedOntoItsOwnFile) {
+    WriteFile("file", "precious");
+    std::filesystem::create_symlink("file", "link");
+    EXPECT_FALSE(FuCp("link", "file"));
+    EXPECT_EQ(ReadFile("file"), "precious");
 }

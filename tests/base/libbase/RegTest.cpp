@@ -1,7 +1,7 @@
+#include "std/base/libbase/Reg.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SRegExpr.h"
 #include "base/texts/SWilCard.h"
-#include "std/base/libbase/Reg.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +75,7 @@ TEST(Reg, DynamicStrings) {
 }
 
 TEST(SRegExpr, NullMatchesNothingAndTheSharedOneAll) {
+    EXPECT_FALSE(SRegExpr_Create(std::string(100000, '(')));
     Owned<SRegExpr> expression = SRegExpr_Create("\\.(tif|tiff)$");
     EXPECT_TRUE(SRegExpr_Match(expression, "a.tiff"));
     EXPECT_FALSE(SRegExpr_Match(expression, "a.tif.gz"));

@@ -128,9 +128,12 @@ TEST(SLog, CutsALogOfTwoGigabytes) {
     EXPECT_TRUE(contents().ends_with("line 0\nline 1\nline 2\n"));
 }
 
-// Writers and a cutter side by side: whatever is left are whole lines, and nothing written last is missing.
+// Writers and a cutter side by side: the cutter takes only what was there before them.
 TEST(SLog, SharedByProcesses) {
-    constexpr int writers = 4, count = 200;
+    constexpr int writers = 4, count = 200, old = 20000;
+    std::string before;
+    for (int i = 0; i < old; ++i) before += "old\n";
+    write(before);
     for (int writer = 0; writer < writers; ++writer) {
         if (fork() != 0) continue;
         Owned<SLog> log = SLog_UseFullpath(file);
@@ -139,18 +142,20 @@ TEST(SLog, SharedByProcesses) {
         _exit(0);
     }
     Owned<SLog> log = SLog_UseFullpath(file);
-    for (int i = 0; i < 20; ++i) {
-        SLog_TruncateByLines(log, writers * count); // never has to cut
-        SLog_TruncateBySize(log, 1e6);
-    }
+    for (int i = 1; i <= 40; ++i) SLog_TruncateByLines(log, old - 100 * i);
     int status = 0;
     while (wait(&status) > 0) EXPECT_EQ(status, 0);
 
     std::istringstream lines(contents());
-    int next[writers] = {};
+    int next[writers] = {}, kept = 0;
     for (std::string line; std::getline(lines, line);) {
+        if (line == "old") {
+            ++kept;
+            continue;
+        }
         const int writer = line[0] - '0';
-        EXPECT_EQ(line, std::to_string(writer) + std::string(100, 'x') + std::to_string(next[writer]++));
+        ASSERT_EQ(line, std::to_string(writer) + std::string(100, 'x') + std::to_string(next[writer]++));
     }
+    EXPECT_LE(kept, old - 4000);
     for (const int lines : next) EXPECT_EQ(lines, count);
 }

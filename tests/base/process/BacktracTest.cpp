@@ -53,6 +53,22 @@ TEST(Backtrac, ReportsACrash) {
     EXPECT_NE(child.errors().find("FunctionThatCrashes"), npos);
 }
 
+PROGRAM(FindsALink) {
+    const fs::path directory = DirAcces_EnvVar("VUDOVUR") + "/backtraces";
+    const fs::path report = directory / SPrintf_Format("testhost-FindsALink-%06d_1.bt", getpid());
+    fs::create_directory(directory);
+    fs::create_symlink(fs::absolute("precious"), report);
+    fs::create_symlink(report, "report");
+    Backtrac_Backtrace("", false);
+}
+
+TEST(Backtrac, FollowsNoLinkThatSomebodyHasLaid) {
+    std::ofstream("precious") << "mine";
+    EXPECT_EQ(Child("FindsALink").status(), 0);
+    EXPECT_EQ(contentsOf("precious"), "mine");
+    EXPECT_EQ(fs::status("report").permissions(), fs::perms(0600));
+}
+
 PROGRAM(CrashesWithoutDataDirectory) {
     fs::remove_all(std::getenv("VUDOVUR"));
     FunctionThatCrashes();

@@ -1,10 +1,12 @@
 #include "base/process/Processe.h"
 
+#include "base/files/BFileIO.h"
 #include "base/files/DirAcces.h"
 #include "base/files/FileIO.h"
 #include "base/messages/Messages.h"
 #include "base/process/SCipcSig.h"
 #include "base/process/Utility.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -50,7 +52,10 @@ TEST(Processe, RunFileLiesThereWhileTheProgramRuns) {
     EXPECT_EQ(line, std::to_string(child.pid()));
     EXPECT_EQ(fs::status(child.runFile()).permissions(), fs::perms(0644));
 
-    kill(child.pid(), SIGINT); // its handler does nothing, but the pause is over
+    for (int i = 0; i < 1000 && fs::exists(child.runFile()); ++i) { // on a busy machine the pause begins late
+        kill(child.pid(), SIGINT); // its handler does nothing, but the pause is over
+        std::this_thread::sleep_for(10ms);
+    }
     EXPECT_EQ(child.status(), 0);
     EXPECT_EQ(child.errors(), "");
     EXPECT_FALSE(fs::exists(child.runFile()));
@@ -192,6 +197,34 @@ TEST(Processe, SigtermAtAnyMomentEndsInOrder) {
 }
 
 // ---- Signals and other processes -----------------------------------------------------------------
+
+PROGRAM(WaitsFor) {
+    const std::string what = DirAcces_EnvVar("WHAT");
+    FileIO file = FileIO_Open("locked", FileAccessMode::ReadWrite), readEnd, writeEnd;
+    FileIO_Pipe(readEnd, writeEnd);
+    std::ofstream(what) << "waits";
+    char c;
+    if (what == "lock") FileIO_Lock(file);
+    if (what == "read") FileIO_Read(readEnd, &c, 1);
+    if (what == "character")
+        BFileIO_ReadChar(BFileIO_FileDescOpen(readEnd.descriptor, FileAccessMode::Read), c);
+    if (what == "command") Processe_System("while test -e locked; do sleep 0.1; done");
+    _exit(7);
+}
+
+TEST(Processe, SigtermEndsEveryWaitInOrder) {
+    const FileIO_Guard locked(FileIO_Create("locked", FileAccessMode::ReadWrite));
+    FileIO_Lock(locked);
+    for (const std::string what : {"lock", "read", "character", "command"}) {
+        Child child("WaitsFor", {"WHAT=" + what});
+        ASSERT_TRUE(Appears(what));
+        const std::string state = "/proc/" + std::to_string(child.pid()) + "/stat";
+        for (int asleep = 0; asleep < 5; std::this_thread::sleep_for(10ms))
+            asleep = ReadFile(state).find(") S ") != npos ? asleep + 1 : 0;
+        kill(child.pid(), SIGTERM);
+        EXPECT_EQ(child.status(), 0) << what;
+    }
+}
 
 TEST(Processe, SignalNumbersAreTheSystemsOwn) {
     static QLsignal caught = QLsignal::None;

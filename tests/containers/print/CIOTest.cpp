@@ -40,6 +40,13 @@ TEST(CIO, Prints) {
     CIO_UndefNValues();
 }
 
+TEST(CIO, TakesATextForItsAddress) {
+    std::string text;
+    const char* const name = "a text of some length";
+    CIO_SPr(text, "%ps, %p.2s", name, "short");
+    EXPECT_EQ(text, "a text of some length, sh");
+}
+
 TEST(CIO, PrintsWhatFits) {
     Text<5> narrow;
     CIO_SPr(narrow, "%d %d", 12, 345);

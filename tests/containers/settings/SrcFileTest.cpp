@@ -115,6 +115,15 @@ TEST(SrcFile, LoadsWhatItUnderstands) {
     EXPECT_EQ(entry, "last");
 }
 
+TEST(SrcFile, AnotherProgramMayChangeTheTypeOfItsSetting) {
+    SrcFile_DefineCard("copies", copies);
+    Write(".testrc", "C x= 3\n");
+    SrcFile_LoadFromLocation("test", SrcFileLocation::Current);
+    Write(".testrc", "I x= 3\n");
+    SrcFile_SaveToLocation("test", SrcFileLocation::Current);
+    EXPECT_EQ(Lines(".testrc"), (std::set<std::string>{"C copies= 3", "I x= 3"}));
+}
+
 TEST(SrcFile, ReadsTheBackupOfAnEmptyFile) {
     Write(".testrc", "");
     Write(".testrc.backup", "C copies= 9\n");
@@ -139,7 +148,9 @@ TEST(SrcFile, AsksTheCheckAndTellsChanges) {
     EXPECT_EQ(SrcFile_QueryCard("copies"), 2u);
     SrcFile_SetString("title", "new");
     EXPECT_EQ(told, "new");
-    EXPECT_EQ(ErrorOf([] { SrcFile_SetStringS("title", SrcFileTextKind::F, "x"); }), srcOtherType);
+    EXPECT_EQ(ErrorOf([] { SrcFile_SetStringS("title", SrcFileTextKind::F, title); }), 0);
+    EXPECT_EQ(ErrorOf([] { SrcFile_SetString("title", "x"); }), srcOtherType);
+    SrcFile_SetStringS("title", SrcFileTextKind::S, title);
     const auto list = SrcFile_GetDefaultsList("hidden expert");
     ASSERT_EQ(list.size(), 2u);
     EXPECT_EQ(list[0].description, "title");

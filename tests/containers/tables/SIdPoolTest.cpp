@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BTypes.h"
+#include "support/Programs.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
@@ -72,19 +73,22 @@ TEST(SIdPool, RefusesDamagedPoolsWhole) {
     EXPECT_EQ(SIdPool_EnterId("first"), 0u); // nothing was entered
 }
 
-TEST(SIdPool, SavesTheRawFormThatItLoads) {
+PROGRAM(SavesItsPool) {
     for (int i = 0; i < 200; ++i) SIdPool_EnterId("name " + std::to_string(i));
-    {
-        FileIO_Guard file(FileIO_Create("raw", FileAccessMode::Write));
-        SIdPool_SavePool(file);
-    }
+    SIdPool_SavePool(FileIO_Guard(FileIO_Create("raw", FileAccessMode::Write)));
+}
+
+TEST(SIdPool, SavesTheRawFormThatItLoads) {
+    ASSERT_EQ(Child("SavesItsPool").status(), 0);
+    SIdPool_EnterId("name 199");
     const std::string bytes = contents("raw");
     ASSERT_EQ(bytes.size(), 1056u + 2 * 4608);
     EXPECT_EQ(bytes.substr(8, 8), "\xC8\0\0\0\xC8\0\0\0"s); // the number of names, twice
     EXPECT_EQ(bytes.substr(1056 + 36 * 199, 9), "name 199\0"s);
     FileIO_Guard file(FileIO_Open("raw", FileAccessMode::Read));
     EXPECT_TRUE(SIdPool_LoadPool(file));
-    EXPECT_EQ(SIdPool_TranslateId(199), 199u);
+    EXPECT_EQ(SIdPool_TranslateId(199), 0u);
+    EXPECT_EQ(nameOf(SIdPool_TranslateId(7)), "name 7");
     EXPECT_FALSE(SIdPool_LoadPool(file)); // at its end
 }
 

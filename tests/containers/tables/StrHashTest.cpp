@@ -65,6 +65,11 @@ TEST(StrHash, WalksInTheOrderOfItsBuckets) {
     EXPECT_EQ(walk(table), "b d a c i ");
     StrHash_DestroyIterator(iterator); // now it is due: a and i share a bucket, as 97 and 105 differ by 8
     EXPECT_EQ(walk(table), "a i b c d ");
+
+    // 31 * 97 + 98 = 3105, 3135, 3106 and 96354: buckets 33, 63, 34 and 34 of 64.
+    table = StrHash_CreateTable(64);
+    for (const char* key : {"ba", "abc", "ac", "ab"}) StrHash_PutEntry(*table, key, value(1));
+    EXPECT_EQ(walk(table), "ab abc ac ba ");
 }
 
 TEST(StrHash, RemovingDuringWalksSkipsAndRepeatsNothing) {

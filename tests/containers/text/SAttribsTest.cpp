@@ -5,6 +5,7 @@
 #include "containers/text/SEchoBuf.h"
 #include "containers/text/Scanner.h"
 #include "containers/text/SyntaxGe.h"
+#include "support/Programs.h"
 
 #include <gtest/gtest.h>
 
@@ -211,22 +212,27 @@ TEST(SAttribs, TellsWhenARecordDoesNotFit) {
     EXPECT_EQ(reason, "    The record has 9 bytes, the scheme 16.");
 }
 
-TEST(SAttribs, KeepsListsInFiles) {
-    const SAttriScheme declared = scheme("{ i : INTEGER; s : STRING; texts : [2 : STRING] }");
+constexpr std::string_view keptScheme = "{ i : INTEGER; s : STRING; texts : [2 : STRING] }";
+constexpr std::string_view keptList = "{ i = 5; s = \"text\"; texts = [\"one\", \"two\"] }";
+
+PROGRAM(SavesAList) {
+    for (const char* name : {"texts", "other", "s"}) id(name); // numbers that the reader doesn't have
     SAttribs list;
-    ASSERT_EQ(parseInto(declared, list, "{ i = 5; s = \"text\"; texts = [\"one\", \"two\"] }"),
-              SAttriPaError::None);
+    parseInto(scheme(keptScheme), list, keptList);
+    SIdPool_SavePoolB(BFileIO_Guard(BFileIO_Create("pool", FileAccessMode::Write)));
+    SAttribs_SaveAttrListB(BFileIO_Guard(BFileIO_Create("portable", FileAccessMode::Write)), list);
+    SAttribs_SaveAttrList(FileIO_Guard(FileIO_Create("raw", FileAccessMode::Write)), list);
+}
+
+TEST(SAttribs, KeepsListsInFiles) {
+    ASSERT_EQ(Child("SavesAList").status(), 0);
+    const SAttriScheme declared = scheme(keptScheme);
+    SAttribs list;
+    ASSERT_EQ(parseInto(declared, list, keptList), SAttriPaError::None);
     const std::string text = generate(declared, list);
+    ASSERT_TRUE(SIdPool_LoadPoolB(BFileIO_Guard(BFileIO_Open("pool", FileAccessMode::Read))));
 
-    BFileIO pool = BFileIO_Create("pool", FileAccessMode::ReadWrite);
-    SIdPool_SavePoolB(pool);
-    BFileIO_Seek(pool, SeekOrigin::Start, 0);
-    ASSERT_TRUE(SIdPool_LoadPoolB(pool));
-    BFileIO_Close(pool);
-
-    BFileIO portable = BFileIO_Create("portable", FileAccessMode::ReadWrite);
-    EXPECT_TRUE(SAttribs_SaveAttrListB(portable, list));
-    BFileIO_Seek(portable, SeekOrigin::Start, 0);
+    BFileIO portable = BFileIO_Open("portable", FileAccessMode::ReadWrite);
     SAttribs loaded;
     EXPECT_TRUE(SAttribs_LoadAttrListB(portable, loaded));
     EXPECT_EQ(generate(declared, loaded), text);
@@ -236,9 +242,7 @@ TEST(SAttribs, KeepsListsInFiles) {
     EXPECT_TRUE(loaded.empty());
     BFileIO_Close(portable);
 
-    FileIO raw = FileIO_Create("raw", FileAccessMode::ReadWrite);
-    EXPECT_TRUE(SAttribs_SaveAttrList(raw, list));
-    FileIO_Seek(raw, SeekOrigin::Start, 0);
+    FileIO raw = FileIO_Open("raw", FileAccessMode::Read);
     EXPECT_TRUE(SAttribs_LoadAttrList(raw, loaded));
     EXPECT_EQ(generate(declared, loaded), text);
     FileIO_Close(raw);
@@ -248,6 +252,16 @@ TEST(SAttribs, KeepsListsInFiles) {
     EXPECT_EQ(generate(newer, loaded, list), "{}");
     EXPECT_NE(generate(newer, loaded).find("[ \"one\", \"two\", \"\" ]"), std::string::npos);
     EXPECT_EQ(parseInto(newer, loaded, "{ s = \"" + std::string(5000, 's') + "\" }"), SAttriPaError::None);
+}
+
+TEST(SAttribs, BreaksLongListsBelowTheirFirstElement) {
+    const SAttriScheme declared = scheme("{ marks : [8 : INTEGER] }");
+    SAttribs list;
+    parseInto(declared, list,
+              "{ marks = [10000001, 10000002, 10000003, 10000004, 10000005, 10000006, 7, 8] }");
+    EXPECT_EQ(generate(declared, list),
+              " {\n    marks     = [ 10000001, 10000002, 10000003, 10000004, 10000005, 10000006,\n"
+              "                  7, 8 ];\n    }");
 }
 
 TEST(SAttribs, JoinsAndSupplementsLists) {

@@ -106,8 +106,14 @@ TEST(QIFInfo, Files) {
     EXPECT_FALSE(SQIFinfo_LoadFileContent(file, "file", "no/such/directory"));
     SQIFinfo_SaveString(file, "damaged", "not packed");
     EXPECT_FALSE(SQIFinfo_LoadFileContent(file, "damaged", "restored"));
+    EXPECT_TRUE(Contents("restored") == noise.substr(0, 29900));
     EXPECT_FALSE(SQIFinfo_PatchFileContent(file, "damaged", "a", "b"));
     EXPECT_EQ(Stored(file, "damaged"), "not packed");
     const std::filesystem::directory_iterator temporary(std::getenv("TMP"));
     EXPECT_EQ(std::distance(begin(temporary), end(temporary)), 0);
+    file = nullptr;
+    std::int32_t width = 0, height = 0, channels = 0;
+    file = SQIF_Open("a.qif", width, height, channels, SQIFAccess::Read);
+    ASSERT_TRUE(file);
+    EXPECT_FALSE(SQIFinfo_SaveFileContent(file, "file", source));
 }

@@ -115,6 +115,7 @@ bool FuCp(std::string_view source, std::string_view target) {
     std::error_code error;
     if (lstat(from.c_str(), &status) != 0) return false;
     if (S_ISLNK(status.st_mode)) {
+        if (fs::equivalent(from, to, error) && !fs::is_symlink(to, error)) return false; // it would be lost
         const fs::path text = fs::read_symlink(from, error);
         if (!error) fs::remove(to, error);
         if (!error) fs::create_symlink(text, to, error);
@@ -143,8 +144,9 @@ bool FuGrep(std::FILE* stream, const RegPattern& pattern, std::size_t offset, st
         found = true;
         going = onMatch && onMatch(line, number, matches);
     }
+    const int error = std::ferror(stream) ? errno : 0;
     std::free(buffer);
-    return found;
+    return error == 0 ? found : Fail(FuCode::ReadFailed, error);
 }
 
 bool FuGrepPat(std::string_view path, std::string_view pattern, std::size_t offset, std::size_t count,
