@@ -35,7 +35,7 @@ void logging_prepare(const std::string& path, int rotationMB, int purgeCount, Ta
     formatter->setProperty("times", "local");
 
     // The root logger holds the chain from here on and releases an earlier one.
-    Poco::Logger::setLevel("", driver_log::debug);
+    Poco::Logger::root().setLevel(driver_log::debug);
     Poco::Logger::root().setChannel(Poco::makeAuto<Poco::FormattingChannel>(formatter, splitter));
     prepared = true;
 }

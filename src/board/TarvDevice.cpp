@@ -122,6 +122,7 @@ void TarvDevice::cleanUpOpenDevice() {
     statusKnown_ = false;
     ignoreAborted_ = false;
     lostRotation_.clear();
+    startRefused_ = false;
     downloads_ = 0;
     entryAddresses_.clear();
     usedEntries_ = 0;

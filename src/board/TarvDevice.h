@@ -1,7 +1,8 @@
 // One controller board: what it is, its engraving, its drives, its beams and its maintenance.
 //
 // Everything goes through command FIFOs. Most commands are only sent; their results are read in passing by
-// the calls that follow, so a refused command is reported by a later call. Failures are std::runtime_error.
+// the calls that follow, so a refused command is reported by a later call; only start, pause and resume wait
+// for their own. Failures are std::runtime_error.
 #pragma once
 
 #include "board/DriverLog.h"
@@ -96,6 +97,7 @@ public:
     void stopEngraving();
     void pauseEngraving();
     void resumeEngraving();
+    void cutBeams();
     std::pair<std::uint32_t, std::uint32_t> getPlotState(bool blocking); // plot state and stop state
 
     // Drives.
@@ -214,6 +216,9 @@ private:
     void recoverStep();
     void send(Cmd code, const Arguments& arguments = {}, bool priority = false);
     bool sendSurely(Cmd code, const Arguments& arguments = {}, bool priority = false); // keeps failures
+    void confirm(Cmd code, const std::function<void()>& sending);
+    void writeCommand(bool priority, Cmd code, const Arguments& arguments);
+    void countCommand(bool priority, Cmd code);
     void wait(Cmd code, bool priority = false);
     void waitForAll(bool priority);
     void lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority, bool blockDone, Cmd code,
@@ -266,7 +271,10 @@ private:
     bool outOfStep_ = false; // the board's commands and ours no longer match
     int keeping_ = 0;
     std::exception_ptr keptFailure_;
-    std::string lostRotation_; // why the board refused a rotation or a skip of this engraving
+    std::string lostRotation_; // why the board refused a rotation, a skip or the start of this engraving
+    bool startRefused_ = false;
+    Cmd awaited_ = Cmd::None; // by confirm()
+    TarvCmdResult awaitedResult_ = TarvCmdResult::Success;
 
     std::uint64_t fifoHistoryLimit_ = 0;
     std::deque<TarvCmdFifoState> fifoHistory_;

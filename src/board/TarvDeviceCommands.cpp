@@ -54,6 +54,22 @@ bool TarvDevice::sendSurely(Cmd code, const Arguments& arguments, bool priority)
     return keepFailures(step) || keepFailures(step);
 }
 
+// For commands on which it depends whether the beams burn: their own refusal is thrown, and at once. A board
+// that is slow to answer has not refused.
+void TarvDevice::confirm(Cmd code, const std::function<void()>& sending) {
+    awaited_ = code;
+    awaitedResult_ = TarvCmdResult::Success;
+    try {
+        sending();
+    } catch (const std::exception&) {
+        awaited_ = Cmd::None;
+        throw;
+    }
+    keepFailures([&] { wait(code); });
+    awaited_ = Cmd::None;
+    if (awaitedResult_ != TarvCmdResult::Success) failCommand(code, awaitedResult_);
+}
+
 // During an engraving results must not be forgotten: there only a stop brings the board back into step.
 void TarvDevice::recoverStep() {
     if (outOfStep_ && !isEngravingPrepared()) synchronise();
@@ -90,24 +106,48 @@ void TarvDevice::lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority
         }
     }
 
-    CmdQueue& queue = this->queue(priority);
-    const TarvCmdRecord record{static_cast<std::uint32_t>(code), queue.nextCmdNumber, arguments};
-    const TarvCmdFifoRegisters& registers = RegistersOf(id);
-    device_->writeDma(registers.cmd, &record, 16, registers.cmdName);
-    device_->writeDma(registers.cmd + 16, &record.arguments[2], 16, registers.cmdRestName);
-    raiseStrobe(id);
+    writeCommand(priority, code, arguments);
 
     // The board has the command: from here on it counts, and only its result can fail.
-    ++queue.nextCmdNumber;
-    ++queue.sentCount[code];
-    ++queue.pendingCount[code];
-    queue.pending.push_back({code, record.number});
+    countCommand(priority, code);
     if (registering) {
         entryAddresses_.pop_front();
         ++pendingRegistrations_;
     }
     if (code == Cmd::SysEnterLcdModeGMU || code == Cmd::SysLeaveLcdModeGMU) lcdModeGMU_ = 0;
     keepFailures([&] { lowerStrobe(id); });
+}
+
+// Leaves the strobe raised.
+void TarvDevice::writeCommand(bool priority, Cmd code, const Arguments& arguments) {
+    const TarvCmdFifoId id = InputFifo(priority);
+    const TarvCmdRecord record{static_cast<std::uint32_t>(code), queue(priority).nextCmdNumber, arguments};
+    const TarvCmdFifoRegisters& registers = RegistersOf(id);
+    device_->writeDma(registers.cmd, &record, 16, registers.cmdName);
+    device_->writeDma(registers.cmd + 16, &record.arguments[2], 16, registers.cmdRestName);
+    raiseStrobe(id);
+}
+
+void TarvDevice::countCommand(bool priority, Cmd code) {
+    CmdQueue& queue = this->queue(priority);
+    const std::uint32_t number = queue.nextCmdNumber++;
+    ++queue.sentCount[code];
+    ++queue.pendingCount[code];
+    queue.pending.push_back({code, number});
+}
+
+// For a program that is crashing: one command, and neither the heap nor the log is touched before the board
+// has it. The orderly stop is still to follow.
+void TarvDevice::cutBeams() {
+    const bool plotting = isEngravingPrepared();
+    if (!plotting && state_ != TarvDeviceState::directAccess) return;
+    const Cmd code = plotting ? Cmd::PlotReset : Cmd::PlotSetDirectAccessValues;
+    const bool priority = plotting;
+    beamLevels_ = {};
+    if (plotting) ignoreAborted_ = true;
+    writeCommand(priority, code, {});
+    lowerStrobe(InputFifo(priority));
+    countCommand(priority, code);
 }
 
 void TarvDevice::raiseStrobe(TarvCmdFifoId id) {
@@ -209,6 +249,10 @@ void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) 
     const TarvCmdResult result{record.result};
     if (result == TarvCmdResult::Success) return storeResult(priority, record);
     if (result == TarvCmdResult::Aborted && ignoreAborted_) return;
+    if (code == awaited_) {
+        awaitedResult_ = result;
+        return;
+    }
     // Older firmware does not know these two.
     if (result == TarvCmdResult::CodeUnknown &&
         (code == Cmd::InfoGetCmdNumber || code == Cmd::InfoGetLcdUpdateBufferAddress))
@@ -247,7 +291,9 @@ void TarvDevice::failCommand(Cmd code, TarvCmdResult result) {
     const std::string text = generateThrowMessage(Formatted(
         "TarvBox command %|1$s| failed (%|2$s|)!", getCmdCodeString(static_cast<std::uint16_t>(code)),
         getCmdResultString(static_cast<std::uint16_t>(result))));
-    const bool rotation = code == Cmd::PlotRegisterBufferEntry || code == Cmd::PlotSkipToPosition;
+    const bool rotation =
+        code == Cmd::PlotRegisterBufferEntry || code == Cmd::PlotSkipToPosition || code == Cmd::PlotStart;
+    if (code == Cmd::PlotStart) startRefused_ = true;
     if (rotation && lostRotation_.empty()) lostRotation_ = text;
     throw std::runtime_error(text);
 }
@@ -311,9 +357,10 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
         printEnable_ = Bits(d[0], 0, 1);
         break;
     case Cmd::PlotGetState: {
-        const std::uint32_t state = std::min(d[0], 15u);
-        const bool paused = state == 5 || state == 8;
-        plotState_ = {state, paused ? std::min(d[1], 4u) : 4};
+        const std::uint32_t state = std::min<std::uint32_t>(d[0], TarvPlotHighest);
+        const bool paused = state == TarvPlotPaused || state == TarvPlotPausedToo;
+        constexpr std::uint32_t none = TarvStopNone;
+        plotState_ = {state, paused ? std::min(d[1], none) : none};
         break;
     }
     case Cmd::LcdAccessStatusLine:

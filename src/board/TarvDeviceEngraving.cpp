@@ -89,7 +89,7 @@ std::uint32_t TarvDevice::getPlottedBuffers() {
 
 bool TarvDevice::allBuffersPlotted() {
     getFreeBuffers();
-    if (state_ != TarvDeviceState::allPlotted) return false;
+    if (state_ != TarvDeviceState::allPlotted && !startRefused_) return false;
     throwLostRotation(); // the last answers have only come now
     return true;
 }
@@ -183,11 +183,13 @@ void TarvDevice::startEngraving() {
     logging_inf(source, "TarvDevice::startEngraving()");
     require("startEngraving", "CB.S.SSBN");
     if (state_ == TarvDeviceState::downloadsClosed) {
-        send(Cmd::PlotStart);
-        state_ = TarvDeviceState::engravingDownloadsClosed;
-        send(Cmd::PlotCloseDownload);
+        confirm(Cmd::PlotStart, [this] {
+            send(Cmd::PlotStart);
+            state_ = TarvDeviceState::engravingDownloadsClosed;
+            send(Cmd::PlotCloseDownload);
+        });
     } else if (downloads_ != 0) {
-        startPlotting();
+        confirm(Cmd::PlotStart, [this] { startPlotting(); });
     } else {
         state_ = TarvDeviceState::startRequested;
     }
@@ -218,12 +220,14 @@ void TarvDevice::stopEngraving() {
 
 void TarvDevice::pauseEngraving() {
     require("pauseEngraving", "CWWWW..WN");
-    if (!sendSurely(Cmd::PlotStopAndInspect)) throwKeptFailure();
+    confirm(Cmd::PlotStopAndInspect, [this] {
+        if (!sendSurely(Cmd::PlotStopAndInspect)) throwKeptFailure();
+    });
 }
 
 void TarvDevice::resumeEngraving() {
     require("resumeEngraving", "CWWWW..WN");
-    send(Cmd::PlotContinue);
+    confirm(Cmd::PlotContinue, [this] { send(Cmd::PlotContinue); });
 }
 
 std::pair<std::uint32_t, std::uint32_t> TarvDevice::getPlotState(bool blocking) {

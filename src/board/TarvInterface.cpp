@@ -161,6 +161,10 @@ void tarv_pauseEngraving(TarvDeviceHandle handle, bool* ok) {
     TarvCall(__func__, handle, ok, &TarvDevice::pauseEngraving);
 }
 
+void tarv_cutBeams(TarvDeviceHandle handle, bool* ok) {
+    TarvCall(__func__, handle, ok, &TarvDevice::cutBeams);
+}
+
 void tarv_resumeEngraving(TarvDeviceHandle handle, bool* ok) {
     TarvCall(__func__, handle, ok, &TarvDevice::resumeEngraving);
 }

@@ -43,9 +43,19 @@ typedef struct TarvEngraveParameters {
     uint32_t headSettleTime;
 } TarvEngraveParameters;
 
+/* The board's plot states that the host knows. */
+enum TarvPlotPhase {
+    TarvPlotIdle = 0,
+    TarvPlotPaused = 5,
+    TarvPlotPausedToo = 8, /* how the two differ is the firmware's secret */
+    TarvPlotUnderrun = 9,
+    TarvPlotHighest = 15
+};
+enum TarvPlotStop { TarvStopUnderWay = 0, TarvStopNone = 4 /* the plot is not paused */ };
+
 typedef struct TarvPlotState {
-    uint8_t state;     /* 0 to 15 */
-    uint8_t stopState; /* 0 to 4 */
+    uint8_t state;     /* TarvPlotPhase, or another one up to the highest */
+    uint8_t stopState; /* TarvPlotStop, or between the two when the board stands */
 } TarvPlotState;
 
 typedef struct AxialStatus {
@@ -144,6 +154,9 @@ void tarv_startEngraving(TarvDeviceHandle handle, bool* ok);
 void tarv_stopEngraving(TarvDeviceHandle handle, bool* ok);
 void tarv_pauseEngraving(TarvDeviceHandle handle, bool* ok);
 void tarv_resumeEngraving(TarvDeviceHandle handle, bool* ok);
+
+/* Puts the beams out in any mode, without the heap: for a program that is crashing. A stop has to follow. */
+void tarv_cutBeams(TarvDeviceHandle handle, bool* ok);
 
 /* The status queries return the last known answer, unless they are blocking or there is none. */
 void tarv_getPlotState(TarvDeviceHandle handle, bool blocking, TarvPlotState* state, bool* ok);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdint>
 #include <cstring>
@@ -26,6 +27,7 @@ namespace {
 enum class Command : char { Ask = 'A', Open = 'O', Get = 'G' };
 enum class Answer : char { Done = 'D', NotConnected = 'C', Refused = 'R', Failed = 'F' };
 
+constexpr std::chrono::duration<int, std::milli> passTime{10};
 constexpr std::uint32_t blockSize = 65536;
 constexpr std::uint32_t brokenOff = 0xFFFFFFFF; // in place of a length
 constexpr std::size_t worthDraining = 16 << 20; // more than that is faster fetched on a new connection
@@ -154,6 +156,7 @@ struct FTPConnection {
     FTPWaiting waiting = nullptr;
     void* context = nullptr;
     bool transferring = false;
+    std::chrono::steady_clock::time_point lastPass = std::chrono::steady_clock::now();
 };
 
 struct FTPFile {
@@ -173,17 +176,21 @@ void EndChild(FTPConnection& connection) {
     }
 }
 
-// Whatever comes next in passes of the waiting procedure.
+// Whatever comes next, in passes of the waiting procedure. They go by the clock: data that trickle leave no
+// silence.
 bool Take(FTPConnection& connection, void* bytes, std::size_t count) {
     for (char* to = static_cast<char*>(bytes); count > 0;) {
         if (connection.channel < 0) return false;
         pollfd ready{connection.channel, POLLIN, 0};
-        const int events = ::poll(&ready, 1, 10);
-        if (events <= 0) {
-            if (!connection.waiting || connection.waiting(connection.context)) continue;
-            EndChild(connection);
-            return false;
+        const int events = ::poll(&ready, 1, passTime.count());
+        if (connection.waiting && std::chrono::steady_clock::now() - connection.lastPass >= passTime) {
+            if (!connection.waiting(connection.context)) {
+                EndChild(connection);
+                return false;
+            }
+            connection.lastPass = std::chrono::steady_clock::now();
         }
+        if (events <= 0) continue;
         const ssize_t got = ::recv(connection.channel, to, count, MSG_DONTWAIT);
         if (got < 0 && (errno == EAGAIN || errno == EINTR)) continue;
         if (got <= 0) {

@@ -14,6 +14,7 @@
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/qgf/SQGF.h"
+#include "std/base/libbase/Signals.h"
 
 #include <csignal>
 #include <cstdio>
@@ -27,6 +28,31 @@ constexpr std::int32_t configurationWait = 3000; // ms
 constexpr std::int32_t terminationDelay = 1000;
 
 constinit bool dumpStatus = false; // asked for by a signal
+constinit volatile std::sig_atomic_t freezeNoted = 0;
+
+void CatchUnlessTaken(int signal, HostSignalHandler handler) {
+    if (ql_signalHandlerInstalled(signal) == 0) ql_signal(signal, handler);
+}
+
+// No signal that can be caught may end the program with the beams on.
+void CatchEndingSignals() {
+    Processe_InstallEmergencyProcedure([] { TarvBox_CutBeams(TarvBoxServer_state->box); });
+    for (const QLsignal fault :
+         {QLsignal::Abrt, QLsignal::Ill, QLsignal::Trap, QLsignal::Sys, QLsignal::Stkflt})
+        Processe_InstallSignalHandlerConditionally(fault, Processe_AbortHandler);
+    const HostSignalHandler endInOrder = [](int) { std::raise(SIGTERM); };
+    for (const int signal : {SIGHUP, SIGUSR2, SIGPWR, SIGIO, SIGVTALRM, SIGPROF, SIGXCPU, SIGXFSZ})
+        CatchUnlessTaken(signal, endInOrder);
+    for (int signal = SIGRTMIN; signal <= SIGRTMAX; ++signal) CatchUnlessTaken(signal, endInOrder);
+}
+
+constexpr int freezingSignals[] = {SIGTSTP, SIGTTIN, SIGTTOU};
+
+// Ignored until it is served: the terminal would send it again for each attempt to write.
+void NoteFreeze(int signal) {
+    freezeNoted = 1;
+    ql_signal(signal, SIG_IGN);
+}
 
 void WriteError(const FVmessage* message) {
     std::string text;
@@ -117,9 +143,7 @@ void TarvBoxServer_Main(int argc, char** argv) {
     RunBodies();
     Processe_SetApplicationType(ApplicationType::Daemon);
     Processe_SetExitStatus(ExitStatus::Error);
-    // Neither the end of the terminal nor an exception that nobody caught may leave the beams on.
-    Processe_InstallSignalHandlerConditionally(QLsignal::Abrt, Processe_AbortHandler);
-    Processe_InstallSignalHandlerConditionally(QLsignal::Hup, [](QLsignal) { std::raise(SIGTERM); });
+    CatchEndingSignals();
     {
         ErrorLevel level; // without it the built-in texts are shown
         Messages_UseMsgCat("REREDOViru");
@@ -199,6 +223,7 @@ void TarvBoxServer_LogMessage(FVmessageCategory category, std::uint32_t number, 
 void TarvBoxServer_Server() {
     TarvBoxServerState& server = *TarvBoxServer_state;
     Processe_InstallSignalHandler(QLsignal::Usr1, TarvBoxServer_SigUsr1Handler);
+    for (const int signal : freezingSignals) CatchUnlessTaken(signal, NoteFreeze);
     Processe_InstallTerminationProcedure(TarvBoxServer_TerminationDelay);
     server.terminate = false;
     server.directAccess = false;
@@ -216,6 +241,9 @@ void TarvBoxServer_Server() {
                 server.lastEngravingFailed = !TarvEngraving_Engrave(server.engraving, server.box,
                                                                     server.machine, TarvBoxServer_YieldCB);
             }
+            if (TarvEngraving_CancelMode(server.engraving) == TarvCancelMode::Emergency)
+                TarvDataService_DropWaiting(server.dataService,
+                                            "the job before it ended in an emergency stop");
             TarvEngraving_Destroy(server.engraving);
         } else {
             Utility_Delay(100);
@@ -259,6 +287,13 @@ void CancelAbandonedJob() {
         TarvEngraving_Cancel(server.engraving, TarvCancelMode::ByServer);
 }
 
+// Until SIGCONT.
+void Freeze() {
+    std::raise(SIGSTOP);
+    freezeNoted = 0;
+    for (const int signal : freezingSignals) ql_signal(signal, NoteFreeze);
+}
+
 StatusReading ReadingOf(FVdrive drive) {
     FVdriveSet& changed = TarvBoxServer_state->changedCalibrations;
     const bool fresh = changed.has(drive);
@@ -271,6 +306,12 @@ StatusReading ReadingOf(FVdrive drive) {
 void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     TarvBoxServerState& server = *TarvBoxServer_state;
     Processe_ServeSignals();
+    const bool freezing = freezeNoted != 0;
+    if (freezing) { // a frozen server could neither feed the board nor stop it
+        TarvBoxServer_StopMachine();
+        server.directAccess = false;
+        TarvEngraving_Cancel(server.engraving, TarvCancelMode::Emergency);
+    }
     FVmachine_InitStatus(status);
     TarvBox_GetStatus(server.box, status.box.tarv);
     TarvBox_GetAxialStatus(server.box, ReadingOf(FVdrive::Advance), status.box.advance);
@@ -283,6 +324,7 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     status.status = StatusCode(status);
     FVmachine_SendStatus(server.machine, status);
     FVmachine_SendSignals(server.machine); // those that found no front-end, or no room
+    if (freezing) Freeze();
     if (dumpStatus) {
         dumpStatus = false;
         TarvBoxServer_DumpStatus(BFileIO_StdErr(), status);

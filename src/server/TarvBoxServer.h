@@ -1,7 +1,7 @@
 // The server itself: start-up and end, the main loop, requests, calibration and direct beams.
 //
 // All waits call TarvBoxServer_YieldCB. It is re-entered: a request that it serves may wait and yield again,
-// so requests, messages and status records are locals. It also acts on a noted SIGTERM.
+// so requests, messages and status records are locals. It also acts on noted signals.
 #pragma once
 
 #include "base/Owned.h"

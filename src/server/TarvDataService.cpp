@@ -100,6 +100,22 @@ bool TarvDataService_NextJob(TarvDataService* service, Owned<SocketConnection>& 
     return false;
 }
 
+void TarvDataService_DropWaiting(TarvDataService* service, std::string_view reason) {
+    if (!service) return;
+    const auto drop = [reason](Owned<SocketConnection> connection) {
+        std::string host;
+        Socket_GetConnectedHost(connection, host);
+        FVlog_LogMessage(FVlog_log,
+                         FVmessage_With(FVmessage_Create(FVmessageCategory::Warning, "TarvDataService", 3,
+                                                         "Waiting job from %s dropped: %s"),
+                                        host, reason));
+    };
+    // All are taken before the first is closed: a sender that comes back at once must not keep this going.
+    while (Owned<SocketConnection> connection = Socket_AcceptConn(*service->service))
+        service->senders.push_back({std::move(connection), {}, 0});
+    for (Sender& sender : std::exchange(service->senders, {})) drop(std::move(sender.connection));
+}
+
 void TarvDataService_Destroy(Owned<TarvDataService>& service) {
     service = nullptr;
 }

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 struct SocketConnection;
 
@@ -24,4 +25,7 @@ Owned<TarvDataService> TarvDataService_Create(); // null when the port can't be 
 // whose job file has arrived. What ends early is dropped, with a message if anything had been sent; when too
 // many wait, the one that has been silent longest goes. A sender may close right behind its last byte.
 bool TarvDataService_NextJob(TarvDataService* service, Owned<SocketConnection>& connection, std::string& ruz);
+
+// Closes the connections of all senders that wait at this moment, each with a warning.
+void TarvDataService_DropWaiting(TarvDataService* service, std::string_view reason);
 void TarvDataService_Destroy(Owned<TarvDataService>& service);

@@ -39,6 +39,45 @@ void LogInterrupting() {
     TarvEngraving_LogMessage(FVmessageCategory::Info, 7, "Interrupting engraving...");
 }
 
+// The count of the board's buffers is one question behind; a fresh reading lets its answer arrive.
+bool IsAreaPlotted(TarvEngraving& job) {
+    if (!job.fill.closed) return false;
+    if (TarvBox_AllBuffersPlotted(job.box)) return true;
+    TarvPlotState plot;
+    TarvBox_GetPlotState(job.box, StatusReading::Fresh, plot);
+    return TarvBox_AllBuffersPlotted(job.box);
+}
+
+// TRUE when no beam burns any more: the board has paused, or has come to the end of the area.
+bool BringBoardToRest(TarvEngraving& job) {
+    constexpr int patience = 100; // passes in which a board that has taken the pause doesn't show it
+    if (!TarvBox_PauseEngraving(job.box)) {
+        const Owned<FVmessage> refusal = TarvBox_GetLastError(job.box);
+        if (IsAreaPlotted(job)) return true;
+        FVlog_LogMessage(FVlog_log, refusal);
+        return false;
+    }
+    FVmachineStatus status;
+    TarvPlotState plot;
+    TarvBox_GetPlotState(job.box, StatusReading::Fresh, plot);
+    for (int passes = 0; passes < patience;) {
+        if (!TarvBox_IsPausedPlotState(plot.state)) {
+            if (IsAreaPlotted(job)) return true;
+            ++passes;
+        } else if (plot.stopState != TarvStopUnderWay) {
+            job.boardPaused = true;
+            return true;
+        }
+        if (!TarvEngraving_WaitPass(job, status)) return false;
+        TarvBox_GetPlotState(job.box, StatusReading::Last, plot);
+    }
+    TarvEngraving_LogMessage(FVmessageCategory::Error, FVmessage_noNumber,
+                             "The TarvBox has not paused the engraving (plot state = %s)",
+                             std::int32_t{plot.state});
+    TarvBox_ResumeEngraving(job.box); // or it might pause later, under a job that runs
+    return false;
+}
+
 // ---- Running a job ----------------------------------------------------------------------------------
 
 std::string_view SourceText(TarvJobSource source) {
@@ -51,6 +90,14 @@ std::string_view SourceText(TarvJobSource source) {
         return "Online";
     }
     return "Unknown";
+}
+
+// Without one the laser would get neither its current nor its signals. FALSE when the job is cancelled.
+bool WaitForFrontEnd(TarvEngraving& job) {
+    FVmachineStatus status;
+    while (job.cancelMode == TarvCancelMode::None && !FVmachine_IsConnected(job.machine))
+        TarvEngraving_WaitPass(job, status);
+    return job.cancelMode == TarvCancelMode::None;
 }
 
 // What the machine does before the first area. Gives the advance position at the start.
@@ -95,7 +142,7 @@ bool EngraveAreas(TarvEngraving& job, const FLNTFParams& params, TarvAreaSequenc
             return false;
         if (areasPerLayer > 0 && (i + 1) % areasPerLayer == 0) i += areasPerLayer;
     }
-    return job.cancelMode == TarvCancelMode::None;
+    return TarvEngraving_WaitWhileSuspended(job);
 }
 
 TarvFollowUp PlanReturn(TarvEngraving& job, const FLNTFParams& params, double startPosition, bool engraved) {
@@ -109,6 +156,12 @@ TarvFollowUp PlanReturn(TarvEngraving& job, const FLNTFParams& params, double st
     followUp.returnAdvance = params.ReturnMode != FLReturnMode::None;
     if (params.ReturnMode == FLReturnMode::ToStart) followUp.advancePosition = params.OffsetX;
     if (params.ReturnMode == FLReturnMode::ToImagingStart) followUp.advancePosition = startPosition;
+    if (followUp.returnAdvance && params.AdvanceMode == FLAdvanceMode::Block) {
+        AxialStatus axial;
+        TarvBox_GetAxialStatus(job.box, StatusReading::Fresh, axial);
+        if (axial.axialState == axialBlockTo0 || axial.axialState == axialBlockFrom0)
+            TarvBox_AxialStop(job.box, DriveStop::Normal);
+    }
     return followUp;
 }
 
@@ -199,7 +252,7 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
     job->yield = yield;
 
     job->status = FVstatusCode::Preparing; // opening may take long
-    if (!job->message && !job->ruz) TarvEngraving_OpenRuz(*job);
+    if (!job->message && WaitForFrontEnd(*job) && !job->ruz) TarvEngraving_OpenRuz(*job);
     Owned<FVmessage> refusal;
     if (job->message || job->cancelMode != TarvCancelMode::None ||
         !TarvEngraving_CheckParameter(*job, refusal)) {
@@ -212,9 +265,10 @@ bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine,
     FLNTFParams params;
     FLNTF_GetParams(job->ruz, params);
     TarvAreaSequence sequence{.interruptCounter = params.InterruptAfterTrack};
-    // Nothing is switched on or moved for data that turn out to be none, or when a stop came meanwhile.
-    sequence.opened = TarvEngraving_OpenArea(*job, 0, 0);
-    if (!sequence.opened || job->cancelMode != TarvCancelMode::None) {
+    // Anybody can send to the data port: nothing is switched on or moved for data that turn out to be none.
+    const bool online = job->source == TarvJobSource::Online;
+    if (online) sequence.opened = TarvEngraving_OpenArea(*job, 0, 0);
+    if ((online && !sequence.opened) || !WaitForFrontEnd(*job)) {
         job->status = FVstatusCode::Idle;
         return false;
     }
@@ -295,37 +349,23 @@ void TarvEngraving_Pause(TarvEngraving* job, bool external) {
     job->status = FVstatusCode::Interrupting;
     LogInterrupting();
 
-    // A board that waits for late data stands already, and goes on when the data are there and the job runs.
-    job->boardPaused = !job->fill.pausedForData;
-    if (job->boardPaused && !TarvBox_PauseEngraving(job->box)) {
-        TarvEngraving_LogBoxError(*job);
-        job->boardPaused = false;
+    // The board stands already between two areas, and while it waits for late data: then it goes on when the
+    // data are there and the job runs.
+    if (!job->fill.started || job->fill.pausedForData || BringBoardToRest(*job))
+        PauseMachine(*job, external);
+    else if (job->cancelMode == TarvCancelMode::None)
         job->status = FVstatusCode::Running;
-        return;
-    }
-    FVmachineStatus status;
-    TarvPlotState plot;
-    TarvBox_GetPlotState(job->box, StatusReading::Fresh, plot);
-    while (job->boardPaused && TarvBox_IsPausedPlotState(plot.state) && plot.stopState == 0) {
-        if (!TarvEngraving_WaitPass(*job, status)) return;
-        TarvBox_GetPlotState(job->box, StatusReading::Last, plot);
-    }
-    PauseMachine(*job, external);
 }
 
 bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job) {
-    if (job.status != FVstatusCode::Running) return job.cancelMode == TarvCancelMode::None;
-    job.status = FVstatusCode::Interrupting;
-    LogInterrupting();
-    PauseMachine(job, false);
-    FVmachineStatus status;
-    while (job.cancelMode == TarvCancelMode::None && job.status == FVstatusCode::Suspended)
-        TarvEngraving_WaitPass(job, status);
-    return job.cancelMode == TarvCancelMode::None;
+    TarvEngraving_Pause(&job, false);
+    return TarvEngraving_WaitWhileSuspended(job);
 }
 
 void TarvEngraving_Resume(TarvEngraving* job) {
     if (!job || job->status != FVstatusCode::Suspended || job->resuming) return;
+    if (!FVmachine_IsConnected(job->machine))
+        return; // who asked has gone; the next one must not get the task
     TarvEngraving_LogMessage(FVmessageCategory::Info, 8, "Resuming engraving...");
     job->resuming = true;
     const bool ready = RunTask(*job, TarvTask_CreateResumeEngraving(job->ruz));
@@ -358,9 +398,22 @@ void TarvEngraving_CheckInterruptAfterTrack(TarvEngraving& job, std::int32_t& co
     counter = 0;
 }
 
-bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status) {
+bool TarvEngraving_Yield(TarvEngraving& job, FVmachineStatus& status) {
     job.yield(status);
+    job.lastYield = std::chrono::steady_clock::now();
+    return job.cancelMode == TarvCancelMode::None;
+}
+
+bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status) {
+    TarvEngraving_Yield(job, status);
     Utility_Delay(10);
+    return job.cancelMode == TarvCancelMode::None;
+}
+
+bool TarvEngraving_WaitWhileSuspended(TarvEngraving& job) {
+    FVmachineStatus status;
+    while (job.cancelMode == TarvCancelMode::None && job.status == FVstatusCode::Suspended)
+        TarvEngraving_WaitPass(job, status);
     return job.cancelMode == TarvCancelMode::None;
 }
 
@@ -368,6 +421,10 @@ bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status) {
 
 FVstatusCode TarvEngraving_JobStatus(const TarvEngraving* job) {
     return job ? job->status : FVstatusCode::Idle;
+}
+
+TarvCancelMode TarvEngraving_CancelMode(const TarvEngraving* job) {
+    return job ? job->cancelMode : TarvCancelMode::None;
 }
 
 void TarvEngraving_GetStatus(TarvEngraving* job, FVengravingStatus& status) {

@@ -11,7 +11,8 @@
 // program calls TarvBoxServer_StopMachine.
 //
 // Pausing. The operator's pause (status Suspended) and a pause because data are late are two things: only a
-// job in status Running is resumed by itself.
+// job in status Running is resumed by itself. A pause that finds no rotation left on the board pauses only
+// the machine; a suspended job neither ends an area nor prepares the next one.
 //
 // A null job is accepted, is idle, and does nothing. A job that could not be opened exists all the same:
 // Engrave logs its message and returns FALSE before anything is sent to the machine. A job without a job file
@@ -46,7 +47,7 @@ Owned<TarvEngraving> TarvEngraving_CreateOnline(Owned<SocketConnection> connecti
 Owned<TarvEngraving> TarvEngraving_CreateFTP(std::string_view ruzURI, std::string_view sourceHostIP);
 void TarvEngraving_Destroy(Owned<TarvEngraving>& job);
 
-// Runs the job to its end. TRUE when all of it was engraved.
+// Runs the job to its end; it begins only when a front-end is connected. TRUE when all of it was engraved.
 bool TarvEngraving_Engrave(TarvEngraving* job, TarvBox* box, FVmachine* machine, FVyield yield);
 
 // Pause acts on a running job, Resume on a suspended one; in any other state they do nothing.
@@ -55,4 +56,5 @@ void TarvEngraving_Resume(TarvEngraving* job);
 void TarvEngraving_Cancel(TarvEngraving* job, TarvCancelMode mode);
 
 FVstatusCode TarvEngraving_JobStatus(const TarvEngraving* job); // Idle to Interrupting
+TarvCancelMode TarvEngraving_CancelMode(const TarvEngraving* job);
 void TarvEngraving_GetStatus(TarvEngraving* job, FVengravingStatus& status);

@@ -75,7 +75,6 @@ public:
     bool Run() {
         job_.engravingStatus.areaDonePercent = 0;
         const bool engraved = Prepare() && Fill() && Plot();
-        if (engraved) SetTracksDone(axialPixel_);
         Finish(engraved);
         job_.fill = {};
         return engraved;
@@ -90,13 +89,13 @@ private:
     bool TryStart();
     bool Start();
     bool FeedBoard();
+    bool CountFreeBuffers(StatusReading reading);
     bool IsCancelled() const { return job_.cancelMode != TarvCancelMode::None; }
     void Watch();
     void Interrupt() { TarvEngraving_CheckInterruptAfterTrack(job_, sequence_.interruptCounter); }
     void FollowSurface();
     std::int32_t TracksOnDrum(std::int32_t handedOver) const;
     void SetTracksDone(std::int32_t tracks);
-    void ReleaseAdvance();
     void StartCleaning();
 
     TarvEngraving& job_;
@@ -119,10 +118,10 @@ private:
 };
 
 bool Pass::Prepare() {
+    if (!TarvEngraving_WaitWhileSuspended(job_)) return false;
     TarvPlotState plot;
     TarvBox_GetPlotState(job_.box, StatusReading::Fresh, plot);
-    if (plot.state == 9 && !TarvBox_StopEngraving(job_.box)) // it ran dry before
-        TarvEngraving_LogBoxError(job_);
+    if (plot.state == TarvPlotUnderrun && !TarvBox_StopEngraving(job_.box)) TarvEngraving_LogBoxError(job_);
 
     TarvEngraveParameters parameters;
     TarvEngraveArea_GetTarvEngraveParameter(&area_, parameters);
@@ -140,8 +139,7 @@ bool Pass::Prepare() {
                                      "Cannot create engraving buffer");
         return false;
     }
-    job_.yield(status_);
-    if (IsCancelled()) return false; // the machine must not be prepared any more
+    if (!TarvEngraving_Yield(job_, status_) || !TarvEngraving_WaitWhileSuspended(job_)) return false;
     encoderErrors_ = status_.box.tarv.encoderErrors;
 
     ImageParameters image;
@@ -170,11 +168,10 @@ bool Pass::Prepare() {
 
 bool Pass::Fill() {
     while (!TarvEngraveArea_IsFinished(&area_, tracks_, repeats_)) {
-        job_.yield(status_);
-        if (IsCancelled()) return false;
+        if (!TarvEngraving_Yield(job_, status_)) return false;
         Watch();
-        if (!job_.fill.started && TarvBox_GetFreeBuffers(job_.box) < job_.fill.totalBuffers / 2 &&
-            !TryStart())
+        if (!job_.fill.started && CountFreeBuffers(StatusReading::Last) &&
+            freeBuffers_ < job_.fill.totalBuffers / 2 && !TryStart())
             return false;
         if (!FeedBoard()) return false;
         SetTracksDone(TracksOnDrum(tracks_));
@@ -186,16 +183,20 @@ bool Pass::Fill() {
 
 bool Pass::Plot() {
     TarvBox_SignalEndOfDownloads(job_.box);
-    for (bool failed = false; !TarvBox_AllBuffersPlotted(job_.box, &failed);) {
-        if (failed) return false;
+    job_.fill.closed = true;
+    for (;;) {
+        // A paused board is not asked: once it has told that all is plotted, it can't be resumed any more.
+        if (!TarvEngraving_WaitWhileSuspended(job_)) return false;
         if (!job_.fill.started) {
             if (!TryStart()) return false;
-        } else if (job_.fill.pausedForData && job_.status == FVstatusCode::Running &&
-                   TarvBox_ResumeEngraving(job_.box)) {
+        } else if (job_.fill.pausedForData && TarvBox_ResumeEngraving(job_.box)) {
             job_.fill.pausedForData = false;
             TarvEngraving_LogMessage(FVmessageCategory::Info, 16, "Resuming paused engraving");
         }
-        freeBuffers_ = TarvBox_GetFreeBuffers(job_.box);
+        bool failed = false;
+        if (TarvBox_AllBuffersPlotted(job_.box, &failed)) break;
+        if (failed) return false;
+        CountFreeBuffers(StatusReading::Fresh);
         SetTracksDone(TracksOnDrum(axialPixel_));
         Interrupt();
         const bool goOn = TarvEngraving_WaitPass(job_, status_);
@@ -203,7 +204,16 @@ bool Pass::Plot() {
         if (!goOn) return false;
         FollowSurface();
     }
-    return !IsCancelled();
+    SetTracksDone(axialPixel_);
+    Interrupt();
+    return TarvEngraving_WaitWhileSuspended(job_);
+}
+
+// FALSE when the board didn't say; the count before stays then.
+bool Pass::CountFreeBuffers(StatusReading reading) {
+    const auto count = TarvBox_CountFreeBuffers(job_.box, reading);
+    freeBuffers_ = count.value_or(freeBuffers_);
+    return count.has_value();
 }
 
 void Pass::Watch() {
@@ -264,13 +274,13 @@ bool Pass::Start() {
 
 // One buffer, if the board has room for it. None in the pass that pauses or resumes the board.
 bool Pass::FeedBoard() {
-    freeBuffers_ = TarvBox_GetFreeBuffers(job_.box);
-    if (job_.fill.started) {
+    const bool counted = CountFreeBuffers(StatusReading::Last);
+    if (counted && job_.fill.started) {
         const bool waited = job_.fill.pausedForData;
         if (!TarvEngraving_KeepFilled(job_, freeBuffers_)) return false;
         if (waited != job_.fill.pausedForData) return true;
     }
-    if (freeBuffers_ == 0) {
+    if (!counted || freeBuffers_ == 0) {
         Utility_Delay(10);
         if (!job_.fill.started || job_.status != FVstatusCode::Running) return true;
         withoutBuffer_ += 10;
@@ -281,7 +291,9 @@ bool Pass::FeedBoard() {
     }
     withoutBuffer_ = 0;
     Owned<FVmessage> message;
-    if (TarvEngraveArea_FillTarvBoxBuffer(job_.box, &area_, ring_, tracks_, repeats_, message)) return true;
+    if (TarvEngraveArea_FillTarvBoxBuffer(job_.box, &area_, ring_, tracks_, repeats_, message,
+                                          [this] { return IsCancelled(); }))
+        return true;
     if (!IsCancelled()) FVlog_LogMessage(FVlog_log, message);
     return false;
 }
@@ -309,7 +321,6 @@ void Pass::Finish(bool engraved) {
             TarvEngraving_LogMessage(FVmessageCategory::Error, 11, "Engraving part failed");
         return;
     }
-    ReleaseAdvance();
     TarvEngraveArea_LogSkips(&area_, 0, true, job_.tracksSkipped);
     TarvEngraving_LogMessage(FVmessageCategory::Info, 10, "Engraving part finished");
     const TarvStatus& board = status_.box.tarv;
@@ -323,15 +334,6 @@ void Pass::Finish(bool engraved) {
     job_.areaTracksDone = 0;
 }
 
-// In block mode the board holds the advance after the last rotation, too; the front-end could not move it.
-void Pass::ReleaseAdvance() {
-    if (params_.AdvanceMode != FLAdvanceMode::Block) return;
-    AxialStatus axial;
-    TarvBox_GetAxialStatus(job_.box, StatusReading::Fresh, axial);
-    if (axial.axialState == axialBlockTo0 || axial.axialState == axialBlockFrom0)
-        TarvBox_AxialStop(job_.box, DriveStop::Normal);
-}
-
 void Pass::StartCleaning() {
     if (!TarvEngraveArea_CleanExhauster(&area_) && !FVconfiguration_AlwaysCleanExhauster()) return;
     if (FVconfiguration_CleanExhausterTimeout() <= 0) return;
@@ -343,6 +345,14 @@ void Pass::StartCleaning() {
     sequence_.cleanTime = now;
 }
 
+// Takes what the sender still has of an area's data.
+bool SkipData(TarvEngraving& job, TarvEngraveArea* area) {
+    Owned<FVmessage> message;
+    if (TarvEngraveArea_SkipAll(area, message)) return true;
+    if (job.cancelMode == TarvCancelMode::None) FVlog_LogMessage(FVlog_log, message);
+    return false;
+}
+
 // An area in which nothing is engraved still has data, which the next one's stand behind.
 bool SkipArea(TarvEngraving& job, Owned<TarvEngraveArea> area, std::int32_t areaIndex,
               std::int32_t repeatIndex, std::int32_t repeatCount) {
@@ -351,15 +361,11 @@ bool SkipArea(TarvEngraving& job, Owned<TarvEngraveArea> area, std::int32_t area
     FLNTFParams params;
     FLNTF_GetParams(job.ruz, params);
     const bool sentAgain = job.source == TarvJobSource::Online && params.QGFMultiSend;
-    Owned<FVmessage> message;
     for (;;) {
-        if (!area || !TarvEngraveArea_SkipAll(area, message)) {
-            if (job.cancelMode == TarvCancelMode::None) FVlog_LogMessage(FVlog_log, message);
-            return false;
-        }
+        if (!area || !SkipData(job, area)) return false;
         if (!sentAgain || ++repeatIndex >= repeatCount) break;
         TarvEngraveArea_Destroy(area);
-        area = TarvEngraveArea_Create(job.ruz, job.cache, areaIndex, repeatIndex, repeatCount, message);
+        area = TarvEngraving_OpenArea(job, areaIndex, repeatIndex);
     }
     job.tracksDone += tracks;
     job.tracksSkipped += tracks;
@@ -402,6 +408,9 @@ bool TarvEngraving_EngraveArea(TarvEngraving& job, std::int32_t areaIndex, TarvA
             return false;
         if (job.cancelMode != TarvCancelMode::None ||
             !TarvEngraving_EngraveAreaRepeat(job, *area, areaIndex, repeat, repeatCount, sequence))
+            return false;
+        // A pass may have fewer tracks than lines. The next one needs the copy whole, or the data behind.
+        if (job.source == TarvJobSource::Online && repeat + 1 < repeatCount && !SkipData(job, area))
             return false;
     }
     return interrupt != FLInterruptMode::AfterArea || TarvEngraving_InterruptBetweenAreas(job);

@@ -10,6 +10,7 @@
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -32,6 +33,7 @@ struct TarvCrowning {
 struct TarvBoardFill {
     std::uint32_t totalBuffers = 0; // 0: no pass is running
     bool started = false;
+    bool closed = false; // the board has all of its buffers
     bool pausedForData = false;
 };
 
@@ -54,6 +56,7 @@ struct TarvEngraving {
     TarvBox* box = nullptr; // from Engrave on
     FVmachine* machine = nullptr;
     FVyield yield = nullptr;
+    std::chrono::steady_clock::time_point lastYield;
     TarvBoardFill fill;
     bool boardPaused = false; // Pause has paused the board, too, and Resume has to resume it
     bool resuming = false;    // a Resume is waiting for the machine
@@ -69,9 +72,11 @@ struct TarvEngraving {
     std::string sourceHost;
 };
 
-// One pass of a wait: yields with the caller's status record, then sleeps 10 ms. FALSE once the job is
-// cancelled.
+// All three answer FALSE once the job is cancelled. A pass of a wait yields with the caller's status record,
+// then sleeps 10 ms.
+bool TarvEngraving_Yield(TarvEngraving& job, FVmachineStatus& status);
 bool TarvEngraving_WaitPass(TarvEngraving& job, FVmachineStatus& status);
+bool TarvEngraving_WaitWhileSuspended(TarvEngraving& job);
 
 // Opens the job file that "startEngraving" named. FALSE with the job's message.
 bool TarvEngraving_OpenRuz(TarvEngraving& job);
@@ -103,7 +108,7 @@ void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 
 // What goes on from one area to the next.
 struct TarvAreaSequence {
-    Owned<TarvEngraveArea> opened = {}; // the first one, until it is engraved
+    Owned<TarvEngraveArea> opened = {}; // the first one of an online job, until it is engraved
     Owned<TarvTask> cleanTask = {};     // the exhauster; the board waits for it before it starts again
     double cleanTime = 0;               // ms
     std::int32_t interruptCounter = 0;

@@ -25,26 +25,30 @@ Owned<FVmessage> CannotOpen(const TarvEngraving& job, std::string_view name) {
 bool WaitForData(void* context) {
     TarvEngraving& job = *static_cast<TarvEngraving*>(context);
     FVmachineStatus status;
-    job.yield(status);
-    if (job.cancelMode != TarvCancelMode::None) return false;
-    return !job.fill.started || TarvEngraving_KeepFilled(job, TarvBox_GetFreeBuffers(job.box));
+    if (!TarvEngraving_Yield(job, status)) return false;
+    if (!job.fill.started || job.status != FVstatusCode::Running) return true;
+    const auto freeBuffers = TarvBox_CountFreeBuffers(job.box, StatusReading::Fresh);
+    return !freeBuffers || TarvEngraving_KeepFilled(job, *freeBuffers);
 }
 
 // ---- The data connection --------------------------------------------------------------------------
 
 constexpr std::int32_t passTime = 10; // ms
 
-// FALSE, too, when the job has been cancelled or the sender has gone.
+// FALSE, too, when the job has been cancelled or the sender has gone. What counts is the time since the last
+// yield: a sender that trickles is never silent for long.
 bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
     const TarvEngraving& job = *static_cast<TarvEngraving*>(context);
-    while (millisecondsLeft >= 0) {
+    while (millisecondsLeft >= 0 && job.cancelMode == TarvCancelMode::None) {
+        const bool due =
+            std::chrono::steady_clock::now() - job.lastYield >= std::chrono::milliseconds(passTime);
+        if (due && !WaitForData(context)) break;
         const std::int32_t pass = std::min(millisecondsLeft, passTime);
         std::int32_t left = pass;
         const bool arrived = Socket_WaitAvailable(*job.connection, count, left);
         millisecondsLeft -= pass - std::max(left, 0);
         if (arrived) return true;
         if (millisecondsLeft == 0 || Socket_GetConnStatus(job.connection) != SocketStatus::Open) break;
-        if (!WaitForData(context)) break;
     }
     millisecondsLeft = -1;
     return false;

@@ -146,6 +146,9 @@ void TarvTask_Start(TarvTask* task, FVmachine* machine) {
     if (!task || TarvTask_Finished(task)) return;
     const std::uint32_t frontEnd = FVmachine_FrontEndNumber(machine);
     if (frontEnd == 0 || frontEnd == task->frontEnd) return;
+    const bool repeatable =
+        task->kind == TarvTaskKind::FollowUpEngraving || task->kind == TarvTaskKind::CleanExhauster;
+    if (task->frontEnd != 0 && !repeatable) return;
     if (canceledTasks->erase(task->id) > 0) { // nobody is left who could report its end
         task->status = TarvTaskStatus::Failed;
         return;

@@ -42,7 +42,8 @@ Owned<TarvTask> TarvTask_CreateCleanExhauster(const FLNTFHandle* ruz);
 void TarvTask_Destroy(Owned<TarvTask>& task);
 
 // Sends the request, unless the front-end has it already. Whoever waits for a task starts it again in every
-// pass: there may be no front-end yet, or another one that knows nothing of it.
+// pass: there may be no front-end yet, or another one that knows nothing of it. That one gets only follow-up
+// and exhauster tasks again; the others lead to burning beams, which its operator has not asked for.
 void TarvTask_Start(TarvTask* task, FVmachine* machine);
 void TarvTask_Cancel(TarvTask* task, FVmachine* machine);
 void TarvTask_CancelAllRunningTasks(FVmachine* machine);

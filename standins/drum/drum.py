@@ -105,7 +105,9 @@ class Layout:
         if self.spiral and min(shifts) < 0 < max(shifts):
             shifts = [shift - min(shifts) for shift in shifts]
         self.offset = offset
-        self.begin = dict(zip(self.order, shifts))
+        # The first head has the first shifts, also where it comes second.
+        per_head = 4 if header.ShiftedTrackRepeatMode else 8
+        self.begin = dict(zip(sorted(self.order, key=lambda beam: beam // per_head), shifts))
 
     def _place_along(self):
         header, area = self.job.ruz.header, self.area

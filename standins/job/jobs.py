@@ -1,4 +1,5 @@
 """A whole job: its job file and the gravure data that its areas engrave."""
+import copy
 import math
 import os
 
@@ -55,16 +56,19 @@ class Job:
         """What a sender writes to the data connection, in pieces.
 
         Each file is sent once, when the first area needs it, or with
-        QGFMultiSend again for every pass.
+        QGFMultiSend again for every pass, and mirrored where the area wants that.
         """
         yield self.ruz.pack()
-        numbers = self.area_files()
-        if self.ruz.header.QGFMultiSend:
-            numbers = [number for number in numbers for _ in range(self.passes())]
-        else:
-            numbers = list(dict.fromkeys(numbers))
-        for number in numbers:
-            yield from self.files[number - 1].stream(**options)
+        if not self.ruz.header.QGFMultiSend:
+            for number in dict.fromkeys(self.area_files()):
+                yield from self.files[number - 1].stream(**options)
+            return
+        mirrored = [area.imageMirrorX for area in self.ruz.areas if area] or [False] * len(self.files)
+        for number, backwards in zip(self.area_files(), mirrored):
+            qgf = copy.copy(self.files[number - 1])
+            qgf.lines = qgf.lines[::-1 if backwards else 1]
+            for _ in range(self.passes()):
+                yield from qgf.stream(**options)
 
     def save(self, path, **options):
         """Writes the job and, beside it, its files "_1.qgf" and so on; gives all paths."""

@@ -65,14 +65,14 @@ void Drive::advanceTo(Time now) {
 }
 
 Result Drive::moveTo(std::int64_t target, bool slow, Time now) {
-    if (busy()) return busyResult_;
+    if (moving()) return busyResult_;
     run(target, slow, now);
     advanceTo(now);
     return Result::Success;
 }
 
 Result Drive::reference(Time now) {
-    if (busy()) return busyResult_;
+    if (moving()) return busyResult_;
     // Fast to the switch, then slowly off it.
     const Time offSwitch = std::clamp<Time>(config.maxStepsFromZero, 1, 100) * stepTime(true);
     run(0, false, now);

@@ -182,6 +182,7 @@ Result Machine::prepare(const PlotParameters& wanted) {
     if (direct_) return Result::IllegalPlotState;
     const std::size_t size = (std::size_t{wanted.drumPixels} * 8 + 15) / 16 * 16;
     if (wanted.drumPixels == 0 || size > plotMemorySize / 2) return Result::IllegalArgument;
+    if (!advance_.moving()) advance_.stop(time_); // it leaves the block mode of the engraving before
     parameters_ = wanted;
     entrySize_ = static_cast<std::uint32_t>(size);
     entryCount_ = static_cast<std::uint32_t>(std::min<std::size_t>(plotMemorySize / size, settings_.buffers));
@@ -275,7 +276,7 @@ void Machine::stop() {
         burning_ = false;
     }
     const bool running = state_ == PlotState::Plotting || state_ == PlotState::Paused;
-    // A finished engraving in block mode still holds the advance, but a later move is none of its own.
+    // After an engraving in block mode the advance still shows it, but a later move is none of its own.
     if (running || !advance_.moving()) advance_.stop(time_);
     write(Event::Stop, time_, {running ? 1 : 0, static_cast<std::int64_t>(plotted_)});
     state_ = PlotState::Idle;

@@ -38,6 +38,9 @@ TEST(DriverLog, WritesEachLineToTheFileAndTheCallback) {
         priority = p;
         line = l;
     });
+    logging_dbg("xdma", "details");
+    EXPECT_EQ(priority, 7);
+    const std::string details = line;
     logging_wrn("xdma", "%s, %u bytes", "text", 5);
     EXPECT_EQ(priority, 4);
     const std::regex form(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d:\d{3} \[W:[0-9a-f]{8,}\]\[xdma\] text, 5 bytes)");
@@ -47,7 +50,7 @@ TEST(DriverLog, WritesEachLineToTheFileAndTheCallback) {
     std::string first, second;
     std::getline(std::ifstream("first"), first, '\0');
     std::getline(std::ifstream("second"), second);
-    EXPECT_EQ(first, line + "\n");
+    EXPECT_EQ(first, details + "\n" + line + "\n");
     EXPECT_TRUE(second.ends_with("[xdma] 100%")) << second;
 }
 

@@ -1,5 +1,6 @@
 """An FTP server for a test."""
 import logging
+import socket
 import threading
 import time
 
@@ -15,15 +16,17 @@ class FTPServer:
 
     handler.timeout   seconds after which a silent client is disconnected
     stalls            asked with the bytes of a file that were sent: is the server busy with other things?
+    portion           bytes that are sent at a time
     """
 
-    def __init__(self, directory, stalls=lambda sent: False):
+    def __init__(self, directory, stalls=lambda sent: False, portion=256):
         class Transfer(DTPHandler):
-            ac_out_buffer_size = 256
+            ac_out_buffer_size = portion
 
             def send(self, data):
                 while stalls(self.tot_bytes_sent):
                     time.sleep(0.02)
+                self.socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
                 return super().send(data)
 
         class Handler(FTPHandler):

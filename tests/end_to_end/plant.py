@@ -29,10 +29,11 @@ class Plant:
     changes       values of the machine's configuration
     environment   of the server
     disks         sizes of the directories that lie on small disks of their own
+    errors        a file that takes the server's error stream
     """
 
     def __init__(self, speed=1000, rpm=600, buffers=128, patient=True, simulated=False, changes=None,
-                 environment=None, disks=None, calibrated=True):
+                 environment=None, disks=None, calibrated=True, errors=None):
         self.place = tempfile.mkdtemp(prefix="plant-")
         self.record = self.path("drum.record")
         self.simulator = self.process = None
@@ -53,7 +54,7 @@ class Plant:
                 variables["LD_PRELOAD"] = f"{BUILD}/bin/libemulated_board.so"
             with open(self.path("output"), "wb") as output:
                 self.process = subprocess.Popen(command, env=variables, cwd=self.path("tmp"),
-                                                stdout=output, stderr=output)
+                                                stdout=output, stderr=errors or output)
             self.front_end.connect(PATIENCE)
             if calibrated and not self.front_end.calibrate(timeout=PATIENCE):
                 raise AssertionError(f"No calibration: {self.front_end.messages}")

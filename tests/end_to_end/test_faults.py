@@ -1,10 +1,14 @@
 """Stops and failures that come at the worst moment."""
+import os
+import socket
 import time
 import unittest
 
-from plant import Plant
+from plant import PATIENCE, Plant
 
 from area_jobs import build, noise
+from standins.frontend.frontend import DATA_PORT
+from standins.job.ruz import REPEAT_FILE
 
 
 class Faults(unittest.TestCase):
@@ -36,6 +40,99 @@ class Faults(unittest.TestCase):
         self.front_end.listener = calibrate
         self.assertFalse(self.plant.engrave(build(noise(20))))
         self.plant.wait_for_message("Focus calibration failed")
+
+    def names(self):
+        return [name for name, _ in self.requests]
+
+    def start(self, job):
+        self.front_end.start_job(job.stream())
+        self.plant.wait_for_state("running")
+
+    def test_no_waiting_job_starts_after_an_emergency(self):
+        self.start_plant(rpm=6)
+        data = b"".join(build(noise(5)).stream())
+        for name, emergency in {
+                "stop": lambda: self.front_end.stop(emergency=True),
+                "drive error": lambda: self.front_end.send("moveFocus", delta=-400000.0, slow=False)}.items():
+            with self.subTest(name):
+                self.requests.clear()
+                self.front_end.messages.clear()
+                collected = self.enterContext(socket.create_connection(("localhost", DATA_PORT), PATIENCE))
+                collected.sendall(data[:100])
+                self.start(build(noise(3000)))
+                collected.sendall(data[100:])
+                self.enterContext(socket.create_connection(("localhost", DATA_PORT))).sendall(data)
+                emergency()
+                self.assertFalse(self.plant.finish())
+                self.front_end.wait(timeout=0.5)
+                self.assertEqual(self.names().count("logEngravingStart"), 1)
+                self.assertEqual([kind for kind, text in self.front_end.messages if "Waiting job" in text], ["W", "W"])
+                self.assertTrue(self.front_end.signals["55_SIGNAL_TOWER_RED"])
+                self.assertIn(self.plant.events()[-1], ("STOP", "HALT"))
+                follow_up = dict(self.requests)["followUpEngraving"]
+                self.assertFalse(follow_up["returnAdvance"] or follow_up["returnFocus"])
+                self.assertTrue(self.front_end.calibrate())
+                self.assertTrue(self.plant.engrave(build(noise(5))))        # who comes later is served
+
+    def test_a_pause_or_a_resume_that_the_board_refuses(self):
+        self.start_plant("refuse:0x30F:1:0x9000 refuse:0x310:1:0x9000", rpm=6)
+        self.start(job := build(noise(500)))
+        self.front_end.send("pauseEngraving")
+        self.plant.wait_for_message("PlotStopAndInspect failed")
+        self.front_end.wait(timeout=0.2)
+        self.assertEqual((self.front_end.state(), "pauseEngraving" in self.names()), ("running", False))
+        self.front_end.send("pauseEngraving")
+        self.plant.wait_for_state("suspended")
+        self.front_end.send("resumeEngraving")
+        self.plant.wait_for_message("PlotContinue failed")
+        self.front_end.wait(timeout=0.2)
+        self.assertEqual(self.front_end.state(), "suspended")
+        self.front_end.send("resumeEngraving")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_board_that_takes_a_pause_and_does_not_show_it(self):
+        self.start_plant("answer:0x311:*1:2", rpm=6)
+        self.start(job := build(noise(200)))
+        self.front_end.send("pauseEngraving")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.front_end.errors(), ["The TarvBox has not paused the engraving (plot state = 2)"])
+        self.assertNotIn("pauseEngraving", self.names())
+        self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_start_that_the_board_refuses(self):
+        self.start_plant("refuse:0x306:1:0x9003 refuse:0x306:2:0x9003")
+        for lines in (20, 300):     # with all of its buffers, and with a full ring
+            self.front_end.messages.clear()
+            self.assertFalse(self.plant.engrave(build(noise(lines))))
+            self.assertIn("PlotStart failed", self.front_end.errors()[0])
+        self.assertTrue(self.plant.engrave(build(noise(20))))
+
+    def test_a_reference_run_that_takes_too_long(self):
+        self.start_plant(speed=0.001, calibrated=False,      # it is given a second and a half
+                         changes={"advanceStepper.max_steps": 10000, "advanceStepper.max_steps_from_INI0": 100})
+        self.front_end.send("calibrate", toCalibrate="[ADVANCE]")
+        self.plant.wait_for_message("Advance calibration failed")
+        self.assertEqual(self.front_end.errors(),
+                         ["Advance calibration timed out. Cancelled.", "Advance calibration failed"])
+        self.plant.wait(lambda: self.front_end.status["advanceStatus"] == "idle")
+        self.assertFalse(self.front_end.status["advanceCalibrated"])
+
+    def test_a_started_job_without_its_data(self):
+        self.start_plant()
+        ruz, data = build(noise(5)).save(self.plant.path("projects", "job"))
+        os.remove(data)
+        self.assertFalse(self.plant.engrave_uri(ruz))
+        self.assertEqual((self.front_end.started, self.front_end.results), (1, [False]))
+        self.assertTrue(self.front_end.signals["55_SIGNAL_TOWER_RED"] and self.front_end.signals["42_UNKNOWN_SIGNAL"])
+
+    def test_a_job_that_is_repeated_for_ever(self):
+        self.start_plant()
+        self.front_end.start_job(build(noise(5), areas=({}, {"positionX": 500.0}), TrackRepeat=0x7FFFFFFF,
+                                       TrackRepeatMode=REPEAT_FILE).stream())
+        self.plant.wait(lambda: self.plant.events().count("DONE") > 1)
+        self.front_end.stop()
+        self.assertFalse(self.plant.finish())
 
     def test_the_last_rotation_is_refused(self):
         self.start_plant("refuse:0x305:21:0x9007")     # behind the one with which the head gets up to speed

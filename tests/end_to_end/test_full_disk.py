@@ -15,6 +15,7 @@ class FullDisk(unittest.TestCase):
             self.assertFalse(plant.engrave(large))
             self.assertEqual([each.end for each in plant.passes()], ["finished"])       # and not half of the other
             self.assertIn("Cannot", plant.front_end.errors()[0])
+            self.assertNotIn("%s", plant.front_end.errors()[0])
             self.assertEqual(os.listdir(plant.path("tmp")), [])
             self.assertTrue(plant.engrave(small))
             self.assertEqual(plant.differences(small, 1), [])

@@ -55,6 +55,46 @@ class Machine(unittest.TestCase):
         self.assertTrue(self.plant.finish())
         self.assertEqual(self.plant.differences(job), [])
 
+    def test_a_pause_in_the_last_rotation_of_an_area(self):
+        """An area has eleven tracks, the first one to get up to speed."""
+        for simulated in (False, True):
+            with self.subTest(simulated=simulated), Plant(speed=100, rpm=6, simulated=simulated) as plant:
+                names = []
+                plant.front_end.listener = lambda name, _: names.append(name)
+                for track, areas in ((10, 1), (11, 1), (21, 2), (22, 2)):
+                    job = build(noise(10), areas=({}, {"positionX": 500.0}), InterruptAfterTrack=track)
+                    since = len(plant.passes())
+                    names.clear()
+                    plant.front_end.start_job(job.stream())
+                    plant.wait(lambda: plant.front_end.state() == "suspended" or "followUpEngraving" in names)
+                    plant.front_end.wait(timeout=0.3)
+                    self.assertEqual((plant.front_end.state(), names.count("prepareEngraving"),
+                                      "followUpEngraving" in names), ("suspended", areas, False), track)
+                    plant.front_end.send("resumeEngraving")
+                    self.assertTrue(plant.finish())
+                    self.assertEqual((plant.front_end.errors(), plant.differences(job, since)), ([], []))
+
+    def test_a_pause_while_the_next_area_is_waited_for(self):
+        self.start_plant()
+        job = build(noise(5), areas=({}, {"positionX": 500.0}), QGFMultiSend=True)
+        pieces, late = list(job.stream()), [True]
+
+        def send():
+            yield from pieces[:7]       # the job file, and the first area's header and lines
+            while late:
+                yield 0.02
+            yield from pieces[7:]
+        self.front_end.start_job(send())
+        self.plant.wait_for_message("Engraving part finished")
+        self.front_end.send("pauseEngraving")
+        self.plant.wait_for_state("suspended")
+        late.clear()
+        self.front_end.wait(timeout=0.5)
+        self.assertEqual((self.front_end.state(), len(self.tasks("prepareEngraving"))), ("suspended", 1))
+        self.front_end.send("resumeEngraving")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual((self.front_end.errors(), self.plant.differences(job)), ([], []))
+
     def test_the_exhauster_is_cleaned_before_the_next_area_starts(self):
         self.start_plant()
         areas = [{"positionX": 500.0 * number, "cleanExhauster": number != 1} for number in range(4)]
@@ -104,7 +144,10 @@ class Machine(unittest.TestCase):
             with self.subTest(mode):
                 self.front_end.send("setAdvancePosition", position=1234.0)
                 self.plant.wait(lambda: self.front_end.status["advancePositionSteps"] == 1234)
-                self.assertTrue(self.plant.engrave(build(noise(6), ReturnMode=mode, AdvanceMode=BLOCK)))
+                job = build(noise(6), areas=({"positionX": 500.0}, {}), ReturnMode=mode, AdvanceMode=BLOCK)
+                halts = self.plant.events().count("HALT")
+                self.assertTrue(self.plant.engrave(job))
+                self.assertEqual(self.plant.events().count("HALT") - halts, int(mode != 0))     # only for the return
                 self.assertEqual(self.front_end.status["advancePositionSteps"], advance)
 
     def test_calibration(self):

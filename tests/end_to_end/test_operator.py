@@ -1,11 +1,14 @@
 """Operators pause, stop, leave and come back, in every state of the server."""
+import os
 import signal
+import socket
 import time
 import unittest
 
 from plant import CRASHED, ORDERLY, PATIENCE, Plant
 
 from area_jobs import build, noise
+from standins.frontend.frontend import DATA_PORT
 
 LONG = 3000     # lines; half a minute at this speed
 MOTION = {"STRT", "RESU", "ROTA", "JUMP", "MOVE", "REFR"}
@@ -92,14 +95,43 @@ class Operator(unittest.TestCase):
                 job = self.start(100, state)
                 requests = []
                 self.front_end = self.plant.replace_front_end(lambda *request: requests.append(request))
-                self.plant.wait(lambda: any(name == "setStatus" for name, _ in requests))
-                status = next(parameters for name, parameters in requests if name == "setStatus")
-                self.assertEqual(len(status), 20)
-                if state in ("interrupting", "suspended"):
+                self.plant.wait(lambda: requests)
+                self.assertEqual((requests[0][0], len(requests[0][1])), ("setStatus", 20))
+                if state in ("preparing", "interrupting", "resuming"):      # the task has gone with the old one
+                    self.front_end.wait(timeout=0.5)
+                    self.assertEqual([name for name, _ in requests if name in self.front_end.TASKS], [])
+                    self.front_end.stop()
+                    self.assertFalse(self.plant.finish())
+                    continue
+                if state == "suspended":
                     self.plant.wait_for_state("suspended")
                     self.front_end.send("resumeEngraving")
                 self.assertTrue(self.plant.finish())
                 self.assertEqual(self.plant.differences(job, -1), [])
+
+    def test_a_front_end_that_only_reconnects_finishes_its_task(self):
+        self.start_plant()
+        job = self.start(100, "resuming")
+        self.front_end.connection.close()
+        self.front_end.received = b""
+        self.front_end.connect()
+        self.front_end.hold = set()
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_job_waits_for_a_front_end(self):
+        self.start_plant()
+        self.front_end.close()
+        job, events, requests = build(noise(5), LaserLampCurrent=21.0), self.plant.events(), []
+        with socket.create_connection(("localhost", DATA_PORT)) as sender:
+            sender.sendall(b"".join(job.stream()))
+        time.sleep(1)
+        self.assertEqual(self.plant.events(), events)
+        self.front_end = self.plant.replace_front_end(lambda name, _: requests.append(name))
+        self.plant.wait(lambda: self.front_end.results)
+        order = ["logEngravingStart", "setLaserLampCurrent", "setOutSignals", "prepareEngraving"]
+        self.assertEqual([name for name in requests if name in order][:4], order)
+        self.assertEqual((self.front_end.lamp_current, self.plant.differences(job)), (21.0, []))
 
     def test_a_front_end_that_terminates_and_goes(self):
         for state in ("preparing", "running", "suspended", "ending"):
@@ -146,24 +178,61 @@ class Operator(unittest.TestCase):
         self.assertEqual(self.plant.process.wait(PATIENCE), ORDERLY)
         self.assertEqual(self.plant.beams(), [])
 
+    def bring_into(self, state):
+        if state == "beams":
+            self.front_end.send("setLaserBeamsDirect", levels=BEAMS)
+            self.plant.wait(lambda: any(self.plant.beams()))
+        elif state != "idle":
+            self.start(state=state)
+
     def test_a_signal_ends_everything_in_order(self):
-        for state, number in (("idle", signal.SIGTERM), ("preparing", signal.SIGTERM), ("running", signal.SIGTERM),
-                              ("suspended", signal.SIGTERM), ("beams", signal.SIGTERM), ("beams", signal.SIGHUP),
-                              ("beams", signal.SIGABRT), ("running", signal.SIGSEGV)):     # these two are crashes
+        faults = (signal.SIGABRT, signal.SIGILL, signal.SIGTRAP, signal.SIGSYS)
+        others = (signal.SIGHUP, signal.SIGUSR2, signal.SIGPWR, signal.SIGXCPU, signal.SIGXFSZ, signal.SIGIO,
+                  signal.SIGRTMIN + 1)
+        for state, number in (*((state, signal.SIGTERM) for state in ("idle", "preparing", "running", "suspended")),
+                              *(("beams", number) for number in (signal.SIGTERM, *others, *faults)),
+                              ("running", signal.SIGSEGV)):
             with self.subTest(state, signal=number):
                 self.start_plant(changes={"ftpPassword": "open-sesame"})
-                if state == "beams":
-                    self.front_end.send("setLaserBeamsDirect", levels=BEAMS)
-                    self.plant.wait(self.plant.beams)
-                elif state != "idle":
-                    self.start(state=state)
-                self.assertEqual(self.plant.kill(number), CRASHED if number in (signal.SIGABRT, signal.SIGSEGV)
-                                 else ORDERLY)
+                self.bring_into(state)
+                self.assertEqual(self.plant.kill(number), CRASHED if number in (*faults, signal.SIGSEGV) else ORDERLY)
                 self.assertEqual(self.plant.beams(), [])
                 if state != "idle":
                     self.assertIn(self.plant.events()[-1], ("STOP", "DIRE"))
                 self.assertNotIn("open-sesame", self.plant.log() + self.plant.output())
                 self.assertIn("TarvBoxServer terminated", self.plant.log())
+
+    def test_the_beams_are_off_before_a_crash_is_reported(self):
+        """The report hangs, as its first word goes into a pipe that is full."""
+        for state in ("beams", "running"):
+            with self.subTest(state):
+                reader, writer = os.pipe2(os.O_NONBLOCK)
+                with open(reader, "rb"), open(writer, "wb", buffering=0) as pipe:
+                    self.start_plant(errors=pipe)
+                    self.bring_into(state)
+                    while pipe.write(b"x"):
+                        pass
+                    os.set_blocking(writer, True)
+                    self.plant.process.send_signal(signal.SIGSEGV)
+                    self.assertEqual(self.plant.process.wait(PATIENCE), CRASHED)
+                self.assertFalse(any(self.plant.beams()))
+                self.assertEqual(self.plant.events()[-1], "LEVL" if state == "beams" else "STOP")
+
+    def test_a_server_that_is_frozen_burns_nothing(self):
+        self.start_plant()
+        for state, number in (("beams", signal.SIGTSTP), ("running", signal.SIGTSTP), ("beams", signal.SIGTTOU)):
+            with self.subTest(state, signal=number):
+                self.bring_into(state)
+                self.plant.process.send_signal(number)
+                self.assertTrue(os.WIFSTOPPED(os.waitpid(self.plant.process.pid, os.WUNTRACED)[1]))
+                self.assertEqual((self.plant.beams(), self.plant.events()[-1] in ("STOP", "DIRE")), ([], True))
+                self.plant.wait(lambda: self.front_end.signals["31_LASER_CLOSE_SHUTTER"])
+                self.plant.process.send_signal(signal.SIGCONT)
+                if state == "running":
+                    self.assertFalse(self.plant.finish())
+                self.plant.wait_for_state("idle", "error")
+                self.front_end.wait(timeout=0.3)
+        self.assertTrue(self.plant.engrave(build(noise(5))))
 
 
 if __name__ == "__main__":

@@ -1,6 +1,8 @@
 """A sender that stalls in the middle of a job, on a drum that doesn't wait."""
+import contextlib
 import itertools
 import socket
+import threading
 import time
 import unittest
 
@@ -8,15 +10,19 @@ from ftp_server import FTPServer
 from plant import PATIENCE, Plant
 
 from area_jobs import build, noise
+from standins.frontend.frontend import DATA_PORT
 
 HALF = 66       # rotations: just over half of the board's buffers
 
 
-class Stalls(unittest.TestCase):
+class Stalling(unittest.TestCase):
     """Ten rotations a second, so that half of the buffers last 6.5 s."""
 
+    simulated = False
+
     def setUp(self):
-        self.plant = self.enterContext(Plant(speed=100, rpm=6, patient=False))
+        self.plant = self.enterContext(Plant(speed=100, rpm=6, patient=False, simulated=self.simulated,
+                                             environment={"EMULATED_BOARD_FAULTS": "refuse:0x505:*2:0xC000"}))
         self.front_end = self.plant.front_end
 
     def start(self, job):
@@ -35,10 +41,13 @@ class Stalls(unittest.TestCase):
                 yield 0.02
             yield piece
 
-    def test_the_board_pauses_and_goes_on_by_itself(self):
+    def check_that_the_board_pauses_and_goes_on(self):
         job = build(noise(2 * HALF + 4))
         self.start(job)
-        self.plant.wait(lambda: "PAUS" in self.plant.events())
+        self.plant.wait(lambda: {"PAUS", "UNDR"} & set(self.plant.events()))
+        for _ in range(6):      # the board refuses every other one, and says so when it is asked for its buffers
+            self.front_end.send("moveFocus", delta=0.0, slow=False)
+            self.front_end.wait(timeout=0.1)
         self.assertEqual(self.front_end.state(), "running")
         self.late = False
         self.assertTrue(self.plant.finish())
@@ -46,6 +55,19 @@ class Stalls(unittest.TestCase):
         self.assertEqual([kind for kind in self.plant.events() if kind in ("PAUS", "RESU", "UNDR")], ["PAUS", "RESU"])
         self.assertIn("paused shortly because not enough data", self.plant.log())
         self.assertIn("Resuming paused engraving", self.plant.log())
+
+
+class StallsOfTheSimulator(Stalling):
+    simulated = True
+
+    def test_the_board_pauses_and_goes_on_by_itself(self):
+        self.check_that_the_board_pauses_and_goes_on()
+
+
+class Stalls(Stalling):
+    def test_the_board_pauses_and_goes_on_by_itself(self):
+        self.check_that_the_board_pauses_and_goes_on()
+        self.assertIn("FocusMove failed", self.plant.log())
 
     def test_an_ftp_server_that_stalls(self):
         job = build(noise(HALF + 30))
@@ -94,6 +116,53 @@ class Stalls(unittest.TestCase):
         self.plant.wait(lambda: self.plant.events()[-1] in ("STOP", "HALT"))
         self.assertLess(time.monotonic() - began, 1)
         self.assertFalse(self.plant.finish())
+        # The board would have refused one more buffer.
+        self.assertEqual(self.front_end.errors(), ["Canceling engraving...", "Engraving part failed"])
+
+
+class Trickles(unittest.TestCase):
+    """One byte every 2 ms of a line that takes minutes so: a stop is served long before its end."""
+
+    def setUp(self):
+        self.plant = self.enterContext(Plant())
+        self.job = build(noise(2, width=60000, grey=True), {"coding": 1})
+        self.job.ruz.header.Description = "plant:/slow.ruz"
+        self.sent = 0
+
+    def check_the_stop(self):
+        self.plant.wait(lambda: "PREP" in self.plant.events())
+        begun = self.sent
+        self.plant.wait(lambda: self.sent > begun + 100)
+        self.plant.front_end.stop(emergency=True)
+        asked = self.sent
+        self.plant.wait(lambda: "STOP" in self.plant.events() or self.sent > asked + 1000)
+        self.assertIn("STOP", self.plant.events())
+
+    def test_a_sender(self):
+        data, ended = b"".join(self.job.stream()), threading.Event()
+
+        def trickle():
+            with socket.create_connection(("localhost", DATA_PORT)) as sender, contextlib.suppress(OSError):
+                sender.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+                self.sent = 2100        # the two headers, and the beginning of a line
+                sender.sendall(data[:self.sent])
+                while not ended.wait(0.002):
+                    self.sent += sender.send(data[self.sent:self.sent + 1])
+        thread = threading.Thread(target=trickle)
+        thread.start()
+        self.addCleanup(thread.join)
+        self.addCleanup(ended.set)
+        self.check_the_stop()
+
+    def test_an_ftp_server(self):
+        def trickle(sent):
+            self.sent = sent
+            if sent > 1100:
+                time.sleep(0.002)
+        self.job.save(self.plant.path("projects", "slow"))
+        with FTPServer(self.plant.path("projects"), trickle, portion=1):
+            self.plant.front_end.start_uri("//127.0.0.1/slow.ruz")
+            self.check_the_stop()
 
 
 if __name__ == "__main__":

@@ -1,4 +1,4 @@
-// Jobs as a sender sends them, up to the rotations of each area; no board takes them.
+// Jobs as a sender sends them, up to the first rotations of each area on the emulated board.
 
 #include "server/engrave/TarvEngraveArea.h"
 
@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 
 namespace {
 
@@ -16,33 +18,50 @@ Owned<InputStream> OpenQgf(std::int32_t, void* input, Owned<FVmessage>&) {
     return static_cast<Input*>(input)->Open();
 }
 
+void Require(bool holds, const char* what) {
+    if (holds) return;
+    std::fprintf(stderr, "%s\n", what);
+    std::abort();
+}
+
+TarvBox* Box() {
+    Owned<FVmessage> message;
+    static TarvBox* const box = TarvBox_Open(false, "", "", message).release();
+    Require(box, "no board");
+    return box;
+}
+
+// The board is never started, so that it takes as many rotations as it has buffers.
 void Engrave(TarvEngraveArea* area, const FLNTFParams& job) {
     Owned<FVmessage> message;
     if (TarvEngraveArea_IsSkippable(area)) {
         TarvEngraveArea_SkipAll(area, message);
         return;
     }
-    TarvBufferParameters parameters;
-    parameters.size = static_cast<std::size_t>(TarvEngraveArea_CircumferencePixel(area)) * TarvNumBeams;
-    if (parameters.size > 1'000'000) return;
+    if (TarvEngraveArea_CircumferencePixel(area) > 100'000) return;
+    TarvEngraveParameters parameters;
+    TarvEngraveArea_GetTarvEngraveParameter(area, parameters);
+    Require(TarvBox_PrepareEngraving(Box(), parameters), "the board refuses the area");
+    const auto ring = TarvEngraveArea_CreateBuffer(area, job, Box(), message);
     ImageParameters image;
     TarvEngraveArea_GetImageParameter(area, image);
-    parameters.beamCount = image.beamCount;
-    parameters.interleave = image.interleave;
-    parameters.helix = job.AdvanceMode == FLAdvanceMode::Helix;
-    parameters.twinHeadMode = image.twinHeadMode;
-    std::ranges::copy(image.beamMapping, parameters.beamMapping.begin());
-    const auto ring = TarvBuffer_Create(parameters, message);
     std::int32_t tracks = 0, repeats = 0;
-    for (int i = 0; i < 100 && !TarvEngraveArea_IsFinished(area, tracks, repeats); ++i)
-        TarvEngraveArea_FillTarvBoxBuffer(nullptr, area, ring, tracks, repeats, message);
+    for (int i = 0; ring && i < 120 && !TarvEngraveArea_IsFinished(area, tracks, repeats); ++i) {
+        const std::pair before(tracks, repeats);
+        if (!TarvEngraveArea_FillTarvBoxBuffer(Box(), area, ring, tracks, repeats, message)) {
+            Require(bool(message), "a failure without a message");
+            break;
+        }
+        Require(before != std::pair(tracks, repeats), "a step that leads nowhere");
+    }
+    TarvBox_StopEngraving(Box());
 }
 
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ErrorLevel level;
-    FVconfiguration_Body();
+    TarvBox_Body();
     FVconfiguration_config.beamDistance = 20;
     FVconfiguration_config.shiftedTrackRepeatOffset = 600;
     FVconfiguration_config.beamShift[1] = -300;

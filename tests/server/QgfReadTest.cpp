@@ -331,9 +331,16 @@ TEST(QgfRead, DamagedDataEndInAMessage) {
                     continue;
                 }
                 if (std::int64_t{SQGF_VertRes(qgf)} * SQGF_HoriRes(qgf) > 10'000'000) continue;
-                const std::size_t lines = ReadLines(qgf).size();
+                const std::vector<std::string> lines = ReadLines(qgf);
+                const bool all = std::ssize(lines) == SQGF_HoriRes(qgf);
+                EXPECT_EQ(SQGF_error == qgfNoSuchLine, all); // only then is the end no fault
                 EXPECT_NE(SQGF_error, qgfNone);
-                if (i % 2 == 0 && kind == 2) EXPECT_LT(lines, file.lines.size());
+                if (i % 2 == 0) { // what is left of data that were cut off is right
+                    std::vector<std::string> sound = kind == 1 ? Reversed(file.lines) : file.lines;
+                    sound.resize(lines.size());
+                    EXPECT_TRUE(lines == sound);
+                    EXPECT_EQ(all, kind != 2); // a file that opens has lost only what lies behind its lines
+                }
                 SQGF_Close(qgf);
             }
         }

@@ -39,6 +39,17 @@ std::string shown(const std::string& file) {
     return job::load("shown");
 }
 
+std::string orderOf(const FLNTFHandle* ruz) {
+    std::string order;
+    for (std::int32_t i = 1; i <= FLNTF_AreaCount(ruz); ++i) {
+        FLNTFAreaParams params;
+        FLNTF_GetAreaParams(ruz, i, params);
+        order += std::to_string(FLNTF_GetArea(ruz, i).qgfNumber);
+        if (params.interruptMode == FLInterruptMode::AfterArea) order += '!';
+    }
+    return order;
+}
+
 FLNTFLut lutOf(const FLNTFLutParams& params) {
     FLNTFLutEntry entry;
     std::string message;
@@ -177,6 +188,71 @@ TEST(RuzJob, LayersOfScreensAndBatches) {
             order += std::to_string(FLNTF_GetArea(ruz, i).qgfNumber);
         EXPECT_EQ(order, "21124334");
     }
+}
+
+TEST(RuzJob, SavingLayersAgainChangesNothing) {
+    constexpr struct {
+        std::int32_t count, first, last, interruptAfter;
+        bool alternate;
+        const char* order; // of the files; "!" is an interrupt behind the area
+    } cases[] = {{5, 2, 5, 2, false, "12!1212!12"},
+                 {5, 2, 5, 2, true, "21!1221!12"},
+                 {3, 2, 2, 0, true, "21"},
+                 {2, 1, 2, 1, true, "12!21!"}};
+    for (const auto& [count, first, last, interruptAfter, alternate, expected] : cases) {
+        for (const char* file : {"plain", "batch.qbj"}) {
+            SCOPED_TRACE(std::string(file) + " " + expected);
+            auto ruz = FLNTF_Create(file, 50000);
+            std::string name, message;
+            for (int i = 0; i < 2; ++i) FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D));
+            FLNTFParams params;
+            FLNTF_GetParams(ruz, params);
+            params.layer.layerCount = count;
+            params.layer.firstLayer = first;
+            params.layer.lastLayer = last;
+            params.layer.interruptAfter = interruptAfter;
+            params.layer.alternateDirection = alternate;
+            FLNTF_SetParams(ruz, params);
+            FLNTFAreaOptions options;
+            options.Layers = params.layer;
+            FLNTF_SetAllAreaOptions(ruz, options);
+            for (int time = 0; time < 3; ++time) {
+                changeNothing(ruz);
+                ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+                // The file of a batch keeps only the number of each area's layers.
+                if (!ruz->batch) ruz = FLNTF_Open(file, FLNTFAccess::Change);
+                EXPECT_EQ(orderOf(ruz), expected);
+            }
+        }
+    }
+}
+
+TEST(RuzJob, TakesAnotherAreaBehindItsLayers) {
+    auto ruz = FLNTF_Create("grown", 50000);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    params.layer.alternateDirection = true;
+    FLNTF_SetParams(ruz, params);
+    for (const char* expected : {"11", "1221", "123321"}) {
+        std::string name;
+        FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D));
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open("grown", FLNTFAccess::Change);
+        EXPECT_EQ(orderOf(ruz), expected);
+    }
+}
+
+TEST(RuzJob, IsSavedBehindALinkAndBesideAnotherSaver) {
+    fs::create_directory("real");
+    job::save("real/job.ruz", "old");
+    fs::create_symlink("real/job.ruz", "link.ruz");
+    job::save("link.ruz.tmp", "another's");
+    auto ruz = FLNTF_Create("link", 50000);
+    FLNTF_Close(ruz);
+    EXPECT_TRUE(fs::is_symlink("link.ruz"));
+    EXPECT_EQ(job::load("real/job.ruz").size(), FLNTF_headerSize);
+    EXPECT_EQ(job::load("link.ruz.tmp"), "another's");
 }
 
 TEST(RuzJob, LearnsItsAreasFromTheGravureData) {
@@ -319,7 +395,7 @@ TEST(RuzJob, KeepsTheOldFileWhenTheDiskIsFull) {
     }
     EXPECT_EQ(message, "The job can't be written completely.");
     EXPECT_TRUE(job::load("full.ruz") == before);
-    EXPECT_FALSE(fs::exists("full.ruz.tmp"));
+    for (const auto& entry : fs::directory_iterator(".")) EXPECT_NE(entry.path().extension(), ".tmp");
     EXPECT_TRUE(FLNTF_Save(ruz, message));
     EXPECT_EQ(FLNTF_QGFCount(FLNTF_Open("full", FLNTFAccess::Read)), 21);
 }

@@ -92,6 +92,14 @@ JOBS = {
     "TwoHeadsTwoLayers": (make(noise(*BANDS, grey=True), {"coding": 1}, **THREE, **LAYERS,
                                ShiftedTrackRepeatMode=3), {"shiftedTrackRepeatOffset": 600.0}),
 
+    "TwoHeadsShifted": (make(noise(*BANDS), ShiftedTrackRepeatMode=2, **LAYERS),
+                        {**shifts(0, 3), "shiftedTrackRepeatOffset": 600.0}),
+    "TwoHeadsShiftedBackwards": (make(noise(*BANDS), **THREE, MirrorX=True, ShiftedTrackRepeatMode=2),
+                                 {**shifts(1, 0, 2, 5, 7, 4), "shiftedTrackRepeatOffset": 600.0}),
+
+    "SentForEachPass": (make(noise(*BANDS), **THREE, **LAYERS, QGFMultiSend=True, TrackRepeat=2,
+                             TrackRepeatMode=REPEAT_FILE), {}),
+
     "ShiftedForwards": (make(noise(*BANDS), **THREE), shifts(3, 0, 7)),
     "ShiftedBackwards": (make(noise(*BANDS), **THREE), shifts(-3, 0, -7)),
     "ShiftedBothWays": (make(noise(*BANDS), **THREE), shifts(3, -2, 0)),

@@ -83,10 +83,10 @@ TEST_F(MachineTest, BlocksMoveOnlyWhenTheyAreDone) {
     machine_->closeDownloads();
     machine_->advanceTo(10 * revolution);
     EXPECT_EQ(positions(), (Positions{2000, 2000, 2008, 2008, 2016}));
-    // The advance stays with the board until it is stopped.
-    EXPECT_EQ(machine_->move(advanceDrive, 1, false), Result::AxialBusy);
-    machine_->halt(advanceDrive, false);
-    EXPECT_EQ(machine_->move(advanceDrive, 1, false), Result::Success);
+    // The advance shows the mode until it is stopped, moved or prepared anew.
+    EXPECT_EQ(machine_->driveStatus(advanceDrive).state, static_cast<int>(DriveState::BlockFromZero));
+    machine_->prepare({pixels, false, false, 8 * step, 0});
+    EXPECT_EQ(machine_->driveStatus(advanceDrive).state, static_cast<int>(DriveState::Idle));
 }
 
 TEST_F(MachineTest, RunsOutOfDataAtTheNextRevolution) {

@@ -19,6 +19,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -34,8 +35,10 @@ constinit ExitStatus exitStatus = ExitStatus::Success;
 constinit int initialPid = 0;
 constinit bool exiting = false;
 constinit bool reportingCrash = false;
+constinit bool faulted = false;
 constinit bool writeCore = false;
 constinit Lasting<std::vector<TerminationProcedure>> chain; // the newest at the end
+constinit TerminationProcedure emergencyProcedure = nullptr;
 constinit TerminationProcedure sharMemCleanUp = nullptr;
 constinit TerminationProcedure semaphorCleanUp = nullptr;
 constinit CrashReporter crashReporter = nullptr;
@@ -69,6 +72,10 @@ void WriteRaw(std::initializer_list<std::string_view> parts) {
     }
 }
 
+void RunEmergencyProcedure() {
+    if (const TerminationProcedure procedure = std::exchange(emergencyProcedure, nullptr)) procedure();
+}
+
 // The newest first; one that is installed meanwhile comes next.
 void RunTerminationProcedures() {
     while (!chain->empty()) {
@@ -80,7 +87,8 @@ void RunTerminationProcedures() {
 
 // What a child shares with its parent is not the child's to remove.
 void CleanUp() {
-    if (::getpid() != initialPid) return;
+    static constinit bool begun = false;
+    if (::getpid() != initialPid || std::exchange(begun, true)) return;
     if (sharMemCleanUp) sharMemCleanUp();
     if (semaphorCleanUp) semaphorCleanUp();
     FileIO_CloseAll();
@@ -117,12 +125,27 @@ void DoNothing(QLsignal) {}
 // The report and the termination procedures may wait for ever for a lock that the signal interrupted.
 void LimitTheEnd() {
     ql_signal(SIGALRM, [](int) { ::_exit(static_cast<int>(ExitStatus::Fatal)); });
+    sigset_t alarm; // the fault may have come where signals are held back
+    sigemptyset(&alarm);
+    sigaddset(&alarm, SIGALRM);
+    sigprocmask(SIG_UNBLOCK, &alarm, nullptr);
     ::alarm(10);
+}
+
+std::string_view FaultName(QLsignal signal) {
+    constexpr std::pair<QLsignal, std::string_view> names[] = {
+        {QLsignal::Segv, "SIGSEGV"},    {QLsignal::Fpe, "SIGFPE"},   {QLsignal::Bus, "SIGBUS"},
+        {QLsignal::Ill, "SIGILL"},      {QLsignal::Trap, "SIGTRAP"}, {QLsignal::Sys, "SIGSYS"},
+        {QLsignal::Stkflt, "SIGSTKFLT"}};
+    for (const auto& [fault, name] : names)
+        if (fault == signal) return name;
+    return "SIGABRT";
 }
 
 void OnQuit(QLsignal) {
     exitStatus = ExitStatus::Fatal;
     LimitTheEnd();
+    RunEmergencyProcedure();
     Processe_CleanupAndExit();
 }
 
@@ -140,6 +163,25 @@ void Dispatch(int host) {
         handler(own);
     }
     errno = error;
+}
+
+// The fault may be that the stack is full, and its handler may meet the same fault again.
+void CatchFault(int host) {
+    static constinit bool hasStack = false;
+    if (!std::exchange(hasStack, true)) {
+        constexpr std::size_t size = 1 << 20, guard = 1 << 16;
+        void* memory =
+            ::mmap(nullptr, guard + size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (memory != MAP_FAILED) {
+            ::mprotect(memory, guard, PROT_NONE);
+            const stack_t stack{.ss_sp = static_cast<char*>(memory) + guard, .ss_flags = 0, .ss_size = size};
+            ::sigaltstack(&stack, nullptr);
+        }
+    }
+    struct sigaction action = {};
+    action.sa_handler = Dispatch;
+    action.sa_flags = SA_ONSTACK | SA_NODEFER;
+    ::sigaction(host, &action, nullptr);
 }
 
 // ---- Start ---------------------------------------------------------------------------------------
@@ -237,6 +279,10 @@ void Processe_InstallTerminationProcedure(TerminationProcedure procedure) {
     chain->push_back(procedure);
 }
 
+void Processe_InstallEmergencyProcedure(TerminationProcedure procedure) {
+    emergencyProcedure = procedure;
+}
+
 void Processe_InstallSharMemCleanUp(TerminationProcedure procedure) {
     sharMemCleanUp = procedure;
 }
@@ -261,7 +307,10 @@ bool Processe_ExitUnderWay() {
 void Processe_Exit() {
     if (exiting) return;
     exiting = true;
-    if (exitStatus == ExitStatus::Fatal && WantsCrashReport()) ReportCrash("");
+    if (exitStatus == ExitStatus::Fatal) {
+        RunEmergencyProcedure();
+        if (WantsCrashReport()) ReportCrash("");
+    }
     RunTerminationProcedures();
     const bool dump = exitStatus == ExitStatus::Fatal && writeCore;
     if (dump) std::puts("HALT in Processe.Exit");
@@ -271,17 +320,16 @@ void Processe_Exit() {
 }
 
 void Processe_AbortHandler(QLsignal signal) {
-    const std::string_view name = signal == QLsignal::Segv  ? "SIGSEGV"
-                                  : signal == QLsignal::Fpe ? "SIGFPE"
-                                  : signal == QLsignal::Bus ? "SIGBUS"
-                                                            : "SIGABRT";
     exitStatus = ExitStatus::Fatal;
-    LimitTheEnd();
-    WriteRaw({"***AbortHandler caught ", name, " (", programName, ").\n"});
-    if (!exiting) ReportCrash(name);
-    if (!writeCore) {
+    const bool first = !std::exchange(faulted, true);
+    if (first) LimitTheEnd();
+    RunEmergencyProcedure();
+    WriteRaw({"***AbortHandler caught ", FaultName(signal), " (", programName, ").\n"});
+    if (first && !exiting) ReportCrash(FaultName(signal));
+    if (first && !writeCore) {
         WriteRaw({"   Set environment variable QL_POST_MORTEM to get a post mortem dump core next time.\n"});
     }
+    exiting = false; // what an interrupted exit has left undone is still to do
     Processe_CleanupAndExit();
 }
 
@@ -334,7 +382,10 @@ void Processe_InstallSignalHandler(QLsignal signal, SignalHandler handler) {
     Initialise();
     if (static_cast<std::size_t>(signal) >= signals) return;
     handlers[static_cast<std::size_t>(signal)] = handler;
-    ql_signal(Processe_MapACsignal2OSsignal(signal), Dispatch);
+    if (handler == Processe_AbortHandler)
+        CatchFault(Processe_MapACsignal2OSsignal(signal));
+    else
+        ql_signal(Processe_MapACsignal2OSsignal(signal), Dispatch);
 }
 
 void Processe_InstallSignalHandlerConditionally(QLsignal signal, SignalHandler handler) {
@@ -401,6 +452,7 @@ int Processe_Fork() {
             Utility_Delay(10000);
         }
         exiting = false;
+        emergencyProcedure = nullptr;
         chain->clear();
         writeCore = true;
         runFile->clear();

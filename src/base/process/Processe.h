@@ -73,12 +73,16 @@ void Processe_SetExitStatus(ExitStatus status);
 ExitStatus Processe_GetExitStatus();
 using TerminationProcedure = void (*)();
 void Processe_InstallTerminationProcedure(TerminationProcedure procedure); // the newest runs first
+// What can't wait for a crash report: runs once, as the first thing of a fatal end. The heap may be damaged.
+void Processe_InstallEmergencyProcedure(TerminationProcedure procedure);
 void Processe_InstallSharMemCleanUp(TerminationProcedure procedure);
 void Processe_InstallSemaphorCleanUp(TerminationProcedure procedure);
 void Processe_Exit(); // returns only when an exit is already under way
 bool Processe_ExitUnderWay();
 [[noreturn]] void Processe_CleanupAndExit();
-[[noreturn]] void Processe_AbortHandler(QLsignal signal); // of faults: reports the crash first
+// The handler of faults, on a stack of its own: the emergency procedure, the report, the termination
+// procedures. A further fault goes on with the termination procedures that are left.
+[[noreturn]] void Processe_AbortHandler(QLsignal signal);
 
 // Who writes the report of a crash: installed by the crash reports' own module.
 using CrashReporter = void (*)(std::string_view reason);

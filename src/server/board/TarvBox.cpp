@@ -452,7 +452,19 @@ std::uint32_t TarvBox_GetTotalBuffers(TarvBox* box) {
 }
 
 std::uint32_t TarvBox_GetFreeBuffers(TarvBox* box) {
-    return Ask(box, "getFreeBuffers", logged, tarv_getFreeBuffers, TarvBoxSimulator_GetFreeBuffers);
+    return TarvBox_CountFreeBuffers(box, StatusReading::Last).value_or(0);
+}
+
+std::optional<std::uint32_t> TarvBox_CountFreeBuffers(TarvBox* box, StatusReading reading) {
+    if (!box) return std::nullopt;
+    if (box->simulator) return TarvBoxSimulator_CountFreeBuffers(box->simulator, reading);
+    for (int attempt = 0; attempt < 2; ++attempt) { // the first failure may be an earlier command's
+        bool ok = false;
+        const std::uint32_t count = tarv_getFreeBuffers(box->board, &ok);
+        if (ok) return count;
+        TarvBox_LogError(box, "getFreeBuffers");
+    }
+    return std::nullopt;
 }
 
 std::uint32_t TarvBox_GetPlottedBuffers(TarvBox* box) {
@@ -540,6 +552,12 @@ bool TarvBox_StopEngraving(TarvBox* box) {
     const bool done = Command(box, "stopEngraving", tarv_stopEngraving, TarvBoxSimulator_StopEngraving);
     if (box) TarvDebugImage_Close(box->debugImage, true);
     return done;
+}
+
+void TarvBox_CutBeams(TarvBox* box) {
+    bool ignored = false;
+    if (box && box->board) tarv_cutBeams(box->board, &ignored);
+    if (box && box->simulator) TarvBoxSimulator_StopEngraving(box->simulator);
 }
 
 // Drives.

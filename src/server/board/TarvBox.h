@@ -16,6 +16,7 @@
 #include "board/TarvInterface.h"
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 struct FVmessage;
@@ -115,7 +116,9 @@ void TarvBox_PrepareImageStoring(TarvBox* box, const ImageParameters& parameters
 void TarvBox_GetDebugImageFilename(const TarvBox* box, TextOut name);              // empty: none are written
 std::uint32_t TarvBox_GetBufferSize(TarvBox* box);                                 // bytes
 std::uint32_t TarvBox_GetTotalBuffers(TarvBox* box);
-std::uint32_t TarvBox_GetFreeBuffers(TarvBox* box);
+std::uint32_t TarvBox_GetFreeBuffers(TarvBox* box); // 0 also when the box didn't say
+// For whoever takes "none free" for "full". A simulator's last count is lowered by each buffer it is given.
+std::optional<std::uint32_t> TarvBox_CountFreeBuffers(TarvBox* box, StatusReading reading);
 std::uint32_t TarvBox_GetPlottedBuffers(TarvBox* box);
 bool TarvBox_SkipToEngravingPosition(TarvBox* box, double position); // FALSE below 0
 bool TarvBox_FillNextBuffer(TarvBox* box, BytesIn buffer, bool blockDone);
@@ -126,6 +129,7 @@ bool TarvBox_StartEngraving(TarvBox* box);
 bool TarvBox_PauseEngraving(TarvBox* box);
 bool TarvBox_ResumeEngraving(TarvBox* box);
 bool TarvBox_StopEngraving(TarvBox* box); // beams off; also removes the debug images
+void TarvBox_CutBeams(TarvBox* box);      // in a crash: needs no sound heap, and leaves the rest to a stop
 
 // Drives. Absolute moves need a calibrated drive and a target between 0 and the configured limit.
 enum class DriveSpeed : std::uint8_t { Normal, Slow };

@@ -68,7 +68,7 @@ void TarvBox_InitTarvStatus(TarvStatus& status) {
 }
 
 void TarvBox_InitTarvPlotState(TarvPlotState& state) {
-    state = {.state = 0, .stopState = 4};
+    state = {.state = TarvPlotIdle, .stopState = TarvStopNone};
 }
 
 void TarvBox_InitAxialStatus(AxialStatus& status) {
@@ -115,7 +115,7 @@ bool TarvBox_IsFocusErrorState(std::uint8_t state) {
 }
 
 bool TarvBox_IsPausedPlotState(std::uint8_t state) {
-    return state == 5 || state == 8;
+    return state == TarvPlotPaused || state == TarvPlotPausedToo;
 }
 
 bool TarvBox_HasError(const TarvBoxStatus& status, Owned<FVmessage>& message) {

@@ -106,8 +106,9 @@ public:
     }
 
     // The answer's "result"; 0 or FALSE without one.
-    std::uint32_t card() { return result<std::uint32_t>(FVrequest_GetCard); }
-    bool flag() { return result<bool>(FVrequest_GetBool); }
+    std::uint32_t card() { return knownCard().value_or(0); }
+    bool flag() { return result<bool>(FVrequest_GetBool).value_or(false); }
+    std::optional<std::uint32_t> knownCard() { return result<std::uint32_t>(FVrequest_GetCard); }
 
     // Without a whole answer the record keeps its other fields.
     void record(const FVrecordDef* definition, void* record) {
@@ -122,12 +123,13 @@ private:
         return client_ && Send(*client_, request_) ? WaitForAnswer(*client_, request_) : nullptr;
     }
 
-    template <class Value> Value result(bool (*get)(FVrequest*, std::string_view, Value&)) {
+    template <class Value> std::optional<Value> result(bool (*get)(FVrequest*, std::string_view, Value&)) {
         Value value{};
         const Owned<FVrequest> answer = query();
-        if (answer && !get(answer, "result", value))
-            logError(request_, 6, "parameter %s misses in response", "result");
-        return value;
+        if (!answer) return std::nullopt;
+        if (get(answer, "result", value)) return value;
+        logError(request_, 6, "parameter %s misses in response", "result");
+        return std::nullopt;
     }
 
     TarvBoxSimulator* client_;
@@ -209,9 +211,16 @@ std::uint32_t TarvBoxSimulator_GetBufferSize(TarvBoxSimulator* client) {
 }
 
 std::uint32_t TarvBoxSimulator_GetFreeBuffers(TarvBoxSimulator* client) {
-    if (!client) return 0;
-    if (client->freeBuffers == 0) client->freeBuffers = Request(client, "getFreeBuffers").card();
-    return client->freeBuffers;
+    return TarvBoxSimulator_CountFreeBuffers(client, StatusReading::Last).value_or(0);
+}
+
+std::optional<std::uint32_t> TarvBoxSimulator_CountFreeBuffers(TarvBoxSimulator* client,
+                                                               StatusReading reading) {
+    if (!client) return std::nullopt;
+    if (reading == StatusReading::Last && client->freeBuffers > 0) return client->freeBuffers;
+    const auto count = Request(client, "getFreeBuffers").knownCard();
+    client->freeBuffers = count.value_or(0);
+    return count;
 }
 
 bool TarvBoxSimulator_AllBuffersPlotted(TarvBoxSimulator* client) {

@@ -19,6 +19,8 @@ std::uint32_t TarvBoxSimulator_SerialNumber(TarvBoxSimulator* client);
 std::uint32_t TarvBoxSimulator_GetBufferSize(TarvBoxSimulator* client); // asked once for each engraving
 std::uint32_t TarvBoxSimulator_GetTotalBuffers(TarvBoxSimulator* client);
 std::uint32_t TarvBoxSimulator_GetFreeBuffers(TarvBoxSimulator* client); // counted down here, asked at 0
+std::optional<std::uint32_t> TarvBoxSimulator_CountFreeBuffers(TarvBoxSimulator* client,
+                                                               StatusReading reading);
 std::uint32_t TarvBoxSimulator_GetPlottedBuffers(TarvBoxSimulator* client);
 bool TarvBoxSimulator_AllBuffersPlotted(TarvBoxSimulator* client);
 void TarvBoxSimulator_GetStatus(TarvBoxSimulator* client, TarvStatus& status);

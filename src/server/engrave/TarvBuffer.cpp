@@ -152,12 +152,19 @@ void InterleaveHead(std::span<Track> tracks, std::span<const Track> beams, std::
     }
 }
 
+// The first half of the shifts belongs to the first head, whichever of the two reads first.
+std::size_t ShiftOfBeam(const TarvBufferParameters& parameters, std::size_t beam) {
+    const std::size_t ofHead = parameters.beamCount / 2;
+    if (!parameters.twinHeadMode || ofHead == 0) return beam;
+    return beam % ofHead + (parameters.beamMapping[beam] >= TarvNumBeams / 2 ? ofHead : 0);
+}
+
 bool PlaceTracks(TarvBuffer& ring, const TarvBufferParameters& parameters, Owned<FVmessage>& message) {
     std::array<std::size_t, TarvNumBeams> begins;
     if (!PlaceBeams(ring, parameters, begins, message)) return false;
     std::array<Track, TarvNumBeams> beams;
     for (std::size_t beam = 0; beam < parameters.beamCount; ++beam)
-        beams[beam] = {parameters.beamMapping[beam], 0, begins[beam]};
+        beams[beam] = {parameters.beamMapping[beam], 0, begins[ShiftOfBeam(parameters, beam)]};
     ring.tracks = beams;
     if (parameters.interleave < 2) return true;
     const std::size_t heads = parameters.twinHeadMode ? 2 : 1, count = parameters.beamCount / heads;

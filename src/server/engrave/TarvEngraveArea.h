@@ -14,6 +14,7 @@
 #include "server/protocol/FVbase.h"
 
 #include <cstdint>
+#include <functional>
 
 struct TarvEngraveArea;
 void Free(TarvEngraveArea* area) noexcept;
@@ -47,10 +48,11 @@ Owned<TarvBuffer> TarvEngraveArea_CreateBuffer(TarvEngraveArea* area, const FLNT
                                                Owned<FVmessage>& message);
 
 // One step: a jump, or one buffer for the board. Both counters start at 0 and belong to the pass; repeats
-// counts the rotations that engrave the same tracks again.
+// counts the rotations that engrave the same tracks again. Looking ahead in the data may wait, and the job
+// may end meanwhile: then the board gets nothing more, and the answer is FALSE without a message.
 bool TarvEngraveArea_FillTarvBoxBuffer(TarvBox* box, TarvEngraveArea* area, TarvBuffer* ring,
-                                       std::int32_t& tracks, std::int32_t& repeats,
-                                       Owned<FVmessage>& message);
+                                       std::int32_t& tracks, std::int32_t& repeats, Owned<FVmessage>& message,
+                                       const std::function<bool()>& cancelled = {});
 bool TarvEngraveArea_IsFinished(const TarvEngraveArea* area, std::int32_t tracks, std::int32_t repeats);
 
 // Jumps that the board has behind it are logged and counted; the others are still buffered.

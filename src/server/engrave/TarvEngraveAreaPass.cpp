@@ -129,17 +129,18 @@ Owned<TarvBuffer> TarvEngraveArea_CreateBuffer(TarvEngraveArea* area, const FLNT
 }
 
 bool TarvEngraveArea_FillTarvBoxBuffer(TarvBox* box, TarvEngraveArea* area, TarvBuffer* ring,
-                                       std::int32_t& tracks, std::int32_t& repeats,
-                                       Owned<FVmessage>& message) {
+                                       std::int32_t& tracks, std::int32_t& repeats, Owned<FVmessage>& message,
+                                       const std::function<bool()>& cancelled) {
     message = nullptr;
     if (!area) return false;
+    const auto isCancelled = [&] { return cancelled && cancelled(); };
     if (repeats == 0) {
         std::int32_t jump = area->nextJump >= 0 ? area->nextJump : PendingJump(*area, tracks);
         area->nextJump = -1;
         // The board needs at least one buffer.
         if (jump > 0 && area->buffersFilled == 0 && TarvEngraveArea_IsFinished(area, tracks + jump, 0))
             jump -= area->advanceTracksPerRotation;
-        if (jump > 0) return Jump(box, *area, jump, tracks, message);
+        if (jump > 0) return !isCancelled() && Jump(box, *area, jump, tracks, message);
         if (!FillBuffer(*area, ring, tracks, message)) return false;
     }
 
@@ -151,6 +152,7 @@ bool TarvEngraveArea_FillTarvBoxBuffer(TarvBox* box, TarvEngraveArea* area, Tarv
         area->nextJump = PendingJump(*area, tracks);
         blockDone = area->nextJump > 0;
     }
+    if (isCancelled()) return false;
     if (!TarvBuffer_FillTarvBoxBuffer(box, ring, blockDone)) {
         message = TarvBox_GetLastError(box);
         return false;

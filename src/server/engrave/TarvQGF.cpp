@@ -82,6 +82,8 @@ Owned<FVmessage> FileError(const TarvQGF& qgf, std::uint32_t number, std::string
     if (SQGF_error != qgfNone) {
         const std::string reason = "SQGF error " + std::to_string(SQGF_error);
         FVmessage_AddMessage(message, FVmessage_Create(FVmessageCategory::Error, "SQGF", SQGF_error, reason));
+    } else {
+        message = FVmessage_With(std::move(message), "the file is missing or unreadable");
     }
     return message;
 }
@@ -532,7 +534,8 @@ bool TarvQGF_SkipPending(TarvQGF* qgf, std::int32_t& count) {
 bool TarvQGF_SkipScans(TarvQGF* qgf, std::int32_t count, Owned<FVmessage>& message) {
     message = nullptr;
     if (!qgf || count < 1) return true;
-    const std::int32_t first = qgf->currentLine, end = first + count;
+    const std::int32_t first = qgf->currentLine;
+    const auto end = static_cast<std::int32_t>(std::min(std::int64_t{first} + count, endless));
     const std::int32_t stored = std::min(qgf->params.lines, end);
     if (first < stored) {
         const ErrorLevel level;

@@ -12,7 +12,7 @@
 namespace {
 
 struct QGFInfo {
-    std::int32_t useCount = 0; // passes that read the file
+    std::int64_t useCount = 0; // passes that read the file
     bool copied = false;
     std::string copyName; // empty: none was ever written
 };

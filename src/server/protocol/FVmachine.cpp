@@ -42,8 +42,9 @@ struct Client {
 struct FVmachine {
     Owned<SocketService> service;
     std::optional<Client> client;
-    std::uint32_t clients = 0;        // so far
-    std::map<FVsignal, bool> signals; // that no front-end has got yet
+    std::uint32_t clients = 0;             // so far
+    std::map<FVsignal, bool> signals;      // that no front-end has got yet
+    std::optional<FVmachineStatus> status; // the newest; none before the board is open
 };
 
 namespace {
@@ -87,8 +88,7 @@ bool Collect(Client& client) {
 }
 
 // A front-end that doesn't take what it is sent holds nobody up: what finds no room is not sent.
-bool Send(FVmachine* machine, const FVrequest* request, bool flush) {
-    if (!machine || !machine->client) return false;
+bool Transmit(FVmachine* machine, const FVrequest* request, bool flush) {
     SocketConnection* connection = machine->client->connection;
     // First of all what has come from it, which a connection that breaks would lose.
     Socket_Available(*connection);
@@ -96,6 +96,13 @@ bool Send(FVmachine* machine, const FVrequest* request, bool flush) {
     std::string bytes;
     FVrequest_ToString(request, bytes);
     return bytes.size() + 4 <= Socket_OutBufferFree(connection) && FVrequest_Send(request, connection, flush);
+}
+
+// A new front-end learns how the machine stands before it is told or asked anything else.
+bool Send(FVmachine* machine, const FVrequest* request, bool flush) {
+    if (!machine || !machine->client) return false;
+    if (machine->client->firstStatus && machine->status) FVmachine_SendStatus(machine, *machine->status);
+    return Transmit(machine, request, flush);
 }
 
 void SendValue(FVmachine* machine, std::string_view name, std::string_view parameter,
@@ -229,7 +236,9 @@ bool FVmachine_SendRequest(FVmachine* machine, const FVrequest* request, bool fl
 }
 
 void FVmachine_SendStatus(FVmachine* machine, const FVmachineStatus& status) {
-    if (!machine || !machine->client) return;
+    if (!machine) return;
+    machine->status = status;
+    if (!machine->client) return;
     Client& client = *machine->client;
     const FVmachineStatus& last = client.lastStatus;
     const bool all = client.firstStatus;
@@ -259,7 +268,7 @@ void FVmachine_SendStatus(FVmachine* machine, const FVmachineStatus& status) {
         Socket_TryFlush(client.connection);
         return;
     }
-    if (!Send(machine, request, false)) return;
+    if (!Transmit(machine, request, false)) return;
     // Only what was sent: a value that creeps is sent once it has moved far enough.
     FVrecord_Update(FVrequest_GetParameterTableRef(request), 0, &client.lastStatus, statusDef);
     client.lastStatus.status = status.status;

@@ -41,6 +41,18 @@ std::int32_t Covered(std::int32_t code, std::int32_t left) {
     return static_cast<std::int32_t>(std::min<std::int64_t>(std::abs(std::int64_t{code}), left));
 }
 
+// The same for the code of a line that lies so far ahead. The last code of a file may be too long, which
+// backwards would cover the lines before its own: those have other records in the directory.
+std::int32_t RunLength(const SQGF& qgf, std::int32_t ahead, std::int32_t code) {
+    const std::int32_t covered = Covered(code, LinesLeft(qgf) - ahead), line = LineAhead(qgf, ahead);
+    if (!qgf.file || qgf.order != SQGFOrder::LastToFirst || covered < 2) return covered;
+    const std::int64_t record = SQGF_RecordOffset(qgf, line);
+    if (SQGF_RecordOffset(qgf, line - covered + 1) == record) return covered;
+    std::int32_t own = 1;
+    while (SQGF_RecordOffset(qgf, line - own) == record) ++own;
+    return own;
+}
+
 bool IsByteScan(const SScan* scan) {
     return scan && scan->channelCount > 0 && scan->channels[0] && !scan->rChannel && scan->eightBit;
 }
@@ -190,7 +202,7 @@ bool NextRecord(SQGF& qgf) {
     if (qgf.skipCode != 0) return true;
     std::int32_t code = 0;
     if (!SQGF_ReadCode(qgf, qgf.currentLine, code)) return false;
-    const std::int32_t covered = Covered(code, LinesLeft(qgf));
+    const std::int32_t covered = RunLength(qgf, 0, code);
     qgf.skipCode = code > 0 ? covered : -covered;
     if (SQGF_debug && code != 0)
         Debug_WriteStringLn(SPrintf_Format("x = %d; skipCode = %d", qgf.currentLine, code));
@@ -309,7 +321,7 @@ bool SQGF_SkipPending(SQGF* qgf, bool white, std::int32_t& count) {
         }
         std::int32_t code = 0;
         if (!TakeInt(*qgf, code) || !wanted(code)) break;
-        lines += Covered(code, left - lines);
+        lines += RunLength(*qgf, lines, code);
     }
     if (marked) InputStream_Reset(qgf->input);
     count = white ? lines : -lines;

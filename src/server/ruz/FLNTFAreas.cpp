@@ -23,6 +23,7 @@ bool ReadyForArea(const FLNTFHandle* ruz) {
 }
 
 void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
+    if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz); // behind the copies it would be taken for one
     const FLNTFAreaParams& params = area->params;
     area->jobId = ruz.currentJobId;
     ruz.tracksToEngrave = FLNTF_Limited(std::int64_t{ruz.tracksToEngrave} + area->tracksToEngrave);

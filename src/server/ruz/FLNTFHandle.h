@@ -41,6 +41,7 @@ void FLNTF_Error(FLNTFError code); // sets FLNTF_error and raises
 // A job whose areas all have the job's own layers. Those of a batch or of layered screens have each their
 // own.
 bool FLNTF_IsPlain(const FLNTFHandle& ruz);
+bool FLNTF_IsExpanded(const FLNTFHandle& ruz); // its areas are the copies for the layers
 FLNTFArea* FLNTF_AreaAt(const FLNTFHandle& ruz, std::int32_t areaNumber); // null for an empty slot, too
 
 template <class Test> bool FLNTF_AnyArea(const FLNTFHandle& ruz, Test test) {

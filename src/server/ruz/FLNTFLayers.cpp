@@ -131,7 +131,43 @@ bool RebuildAreas(FLNTFHandle& ruz, TextOut message) {
     return true;
 }
 
+// The last copy of a pass gets the layer's interrupt in place of the area's own. That one is still found in
+// the later passes, up to the area `last`, of a group whose first pass has so many areas from `first` on.
+void RestoreInterrupt(FLNTFHandle& ruz, std::int32_t first, std::int32_t size, std::int32_t last) {
+    FLNTFArea* area = FLNTF_AreaAt(ruz, first + size - 1);
+    if (size < 1 || !area) return;
+    for (std::int32_t pass = first + size; pass + size - 1 <= last; pass += size) {
+        const FLNTFArea* end = FLNTF_AreaAt(ruz, pass + size - 1);
+        const bool turned = end && size > 1 && end->imageMirrorX != area->imageMirrorX;
+        const FLNTFArea* copy = turned ? FLNTF_AreaAt(ruz, pass) : end;
+        if (!copy) return;
+        const bool extra = copy->layerNumber == 0 && area->layerNumber > 0; // older files have no numbers
+        const bool untouched = turned || extra;
+        if (untouched || copy->params.interruptMode != FLInterruptMode::AfterArea)
+            area->params.interruptMode = copy->params.interruptMode;
+        if (untouched) return;
+    }
+}
+
+void RestoreInterrupts(FLNTFHandle& ruz) {
+    if (FLNTF_IsPlain(ruz)) return RestoreInterrupt(ruz, 1, ruz.unlayeredAreaCount, ruz.areaCount);
+    for (std::int32_t first = 1, last = 0; first <= ruz.areaCount; first = last + 1) {
+        last = FLNTF_FindLastJobArea(&ruz, first);
+        std::int32_t size = 0;
+        for (std::int32_t i = first; i <= last; ++i)
+            if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i)) size += area->IsFirstLayer;
+        RestoreInterrupt(ruz, first, size, last);
+    }
+}
+
 } // namespace
+
+bool FLNTF_IsExpanded(const FLNTFHandle& ruz) {
+    // A single layer has no more copies than there are areas.
+    return ruz.areaCount > ruz.unlayeredAreaCount ||
+           (FLNTF_HasLayers(&ruz) &&
+            FLNTF_AnyArea(ruz, [](const FLNTFArea& area) { return area.layerNumber > 0; }));
+}
 
 bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
     message.set("");
@@ -175,6 +211,7 @@ void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
         ruz->areaCount = ruz->unlayeredAreaCount;
         return;
     }
+    RestoreInterrupts(*ruz);
     // The areas of a plain job stand in front; in files of old versions all copies count as first ones.
     const bool plain = FLNTF_IsPlain(*ruz);
     const std::int32_t last = plain ? ruz->unlayeredAreaCount : ruz->areaCount;
@@ -195,6 +232,7 @@ void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     restoreOrder();
     for (std::size_t i = 0; i < count; ++i) {
         FLNTFArea& area = *(*areas)[i];
+        if (ruz->batch && area.layerNumber == 0 && area.Layers.layerCount < 1) continue; // it was no copy
         FLNTF_InitRange(area.IntensityRange);
         area.layerNumber = 0;
         area.params.mirrorX = area.imageMirrorX = false;

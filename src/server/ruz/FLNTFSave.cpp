@@ -1,12 +1,12 @@
 #include "server/ruz/FLNTFHandle.h"
 
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/messages/Messages.h"
 #include "containers/streams/OutputStream.h"
 
 #include <cstdio>
 #include <string>
-#include <utility>
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr std::uint32_t everybody = 0666; // several users of a site work on the
 
 // What layers and tables make of the job's areas.
 bool Normalize(FLNTFHandle& ruz, TextOut message) {
-    if (ruz.areaCount > ruz.unlayeredAreaCount) FLNTF_ResetLayerRepeats(&ruz);
+    if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz);
     if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
     ruz.lutDir = nullptr;
     if (FLNTF_UseLutDir(&ruz) && !FLNTF_CreateLutDir(&ruz, message)) return false;
@@ -25,23 +25,19 @@ bool Normalize(FLNTFHandle& ruz, TextOut message) {
     return true;
 }
 
-// The old file stays as it is until the new one is whole.
+bool WriteJob(FLNTFHandle& ruz, FileIO file) {
+    const auto write = [](void* context, BytesIn bytes) {
+        FileIO_Write(*static_cast<FileIO*>(context), bytes.data(), bytes.size());
+        return FileIO_ioError == ioNone;
+    };
+    auto stream = OutputStream_CreateGeneric(write, OutputStream_NoopFlush, OutputStream_NoopClose, &file);
+    const bool written = FLNTF_WriteHeader(&ruz, stream);
+    return OutputStream_Destroy(stream) && written;
+}
+
 bool ReplaceFile(FLNTFHandle& ruz) {
-    const std::string name = ruz.name + ".tmp";
-    BFileIO_Guard file(BFileIO_Create(name, FileAccessMode::ReadWrite));
-    if (file) {
-        auto stream = OutputStream_CreateFromFile(file, StreamFile::StaysOpen);
-        const bool written = FLNTF_WriteHeader(&ruz, stream);
-        if (OutputStream_Destroy(stream) && written) {
-            DirAcces_AtomicRename(name, ruz.name);
-            if (DirAcces_dirError == dirNone) {
-                BFileIO old = std::exchange(ruz.file, file.release());
-                BFileIO_Close(old);
-                return true;
-            }
-        }
-        DirAcces_RemoveFile(name);
-    }
+    FileReplacement replacement(ruz.name);
+    if (replacement.Finish(replacement.file() && WriteJob(ruz, replacement.file()))) return true;
     if (FLNTF_error == ntfNone) FLNTF_Error(ntfWriteError);
     return false;
 }

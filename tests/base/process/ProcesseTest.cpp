@@ -122,6 +122,52 @@ TEST(Processe, FaultIsReportedAndEndsInOrder) {
     EXPECT_EQ(Child("Crashes", {"QL_POST_MORTEM=1"}).status(), -SIGQUIT); // what writes the core
 }
 
+namespace {
+
+[[gnu::noinline]] int Descend(int depth) {
+    const volatile int kept = depth; // in a frame of its own
+    return kept < 0 ? 0 : Descend(depth + 1) + kept;
+}
+
+} // namespace
+
+PROGRAM(CrashesBadly) {
+    static const std::string how = DirAcces_EnvVar("HOW");
+    Processe_InstallSignalHandler(QLsignal::Abrt, Processe_AbortHandler);
+    Processe_InstallEmergencyProcedure([] { std::fputs("[emergency]", stderr); });
+    Processe_InstallCrashReporter([](std::string_view) {
+        std::fputs("[report]", stderr);
+        if (how == "report aborts") std::abort();
+        if (how == "report faults") raise(SIGSEGV);
+        if (how == "report overflows") Descend(0);
+    });
+    Processe_InstallTerminationProcedure([] { std::fputs("[last]", stderr); });
+    Processe_InstallTerminationProcedure([] {
+        if (how == "termination faults") raise(SIGSEGV);
+    });
+    if (how == "stack") Descend(0);
+    if (how == "fatal error") {
+        Processe_SetApplicationType(ApplicationType::Daemon);
+        FileIO_Open("missing", FileAccessMode::Read);
+    }
+    raise(SIGSEGV);
+}
+
+TEST(Processe, NoFaultKeepsTheMachineFromStopping) {
+    for (const std::string how : {"stack", "report aborts", "report faults", "report overflows",
+                                  "termination faults", "fatal error"}) {
+        SCOPED_TRACE(how);
+        Child child("CrashesBadly", {"HOW=" + how});
+        EXPECT_EQ(child.status(), 2);
+        const std::string errors = child.errors();
+        std::string steps;
+        for (std::size_t at = 0; (at = errors.find('[', at)) != npos; ++at)
+            steps += errors.substr(at, errors.find(']', at) + 1 - at);
+        EXPECT_EQ(steps, "[emergency][report][last]");
+        EXPECT_FALSE(fs::exists(child.runFile()));
+    }
+}
+
 PROGRAM(CrashesWithoutItsData) {
     Processe_InstallCrashReporter([](std::string_view) { DirAcces_EnvVar("VUDOVUR"); });
     fs::remove_all(DirAcces_EnvVar("VUDOVUR"));
