@@ -1,0 +1,37 @@
+// The text files of other makers' engravers. Every reader gets the same input, and what it takes is used.
+
+#include "engravers/mdc/SMDCaxx.h"
+#include "engravers/mdc/SMDClay.h"
+#include "engravers/mdc/SMDClgrd.h"
+#include "engravers/ohio/SExpOhio.h"
+#include "engravers/ohio/SMDCelo.h"
+#include "engravers/ohio/SOhioGam.h"
+
+#include <cstdlib>
+#include <fstream>
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size);
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    for (const char* name : {"in", "in.fa", "in.svs", "in.lfs"})
+        std::ofstream(name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(data), static_cast<std::streamsize>(size));
+
+    if (const auto layout = SMDClay_Load("in"); layout && !layout->jobs.empty())
+        if (!SMDClay_SaveNoCheck(*layout, "out") || !SMDClay_Load("out")) std::abort();
+    SMDClay_EstimateEngravingTime("in", true, 1000, 1000, 70);
+    SMDCaxx_EstimateEngravingTime("in", true, 1000, 1000, 10, 10, {});
+    SMDCelo_EstimateEngravingTime("in", true, {}, 10, 10, {});
+
+    SMDClgrd gradation = SMDClgrd_Load("in").value();
+    Owned<SRGrada> tone = SMDClgrd_CvtLGrdSRGrada(gradation, SMDClgrdCurve::Tone);
+    Owned<SRGrada> efficiency = SMDClgrd_CvtLGrdSRGrada(gradation, SMDClgrdCurve::Efficiency);
+    SMDClgrd_ComputeNewLGrd(SMDClgrd_LoadDensList("in"), tone, efficiency, gradation);
+
+    std::string jobId, name;
+    std::int32_t number = 0;
+    SExpOhio_ParseLayoutHeader("in", jobId, number, name);
+    SMDCelo_CopyElo("in", "out", "/a", "/b", [](std::string&, bool) {});
+    SOhioGam_Load("in");
+    return 0;
+}
