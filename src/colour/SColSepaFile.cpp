@@ -13,6 +13,7 @@
 #include "base/messages/Messages.h"
 #include "base/numbers/RealText.h"
 #include "base/texts/StringOp.h"
+#include "containers/text/FollowedFile.h"
 #include "image/overviews/SIsuffix.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ constexpr std::int32_t longVersion = 4; // the only one with more lines
 // The table that was read or written last.
 struct Cache {
     std::string path;
-    std::int64_t time = -1;
+    FileStamp stamp;
     std::size_t lines = 0;
     SColSepaTable table;
 };
@@ -169,12 +170,6 @@ std::string LineOf(const SColSepaChannel& channel) {
     return line + '\n';
 }
 
-bool Write(FileIO file, std::string_view text) {
-    if (!file) return false;
-    FileIO_Write(file, text.data(), text.size());
-    return FileIO_ioError == ioNone;
-}
-
 bool HasSeveralLinks(std::string_view path) {
     const ErrorLevel level;
     DirEntry entry;
@@ -185,17 +180,14 @@ bool HasSeveralLinks(std::string_view path) {
 // Emptying the file first would give its blocks away on a disk that is nearly full.
 bool RewriteInPlace(std::string_view path, std::string_view text) {
     FileIO_Guard guard(FileIO_Open(path, FileAccessMode::ReadWrite));
-    if (!Write(guard, text)) return false;
+    if (!guard) return false;
+    FileIO_Write(guard, text.data(), text.size());
+    if (FileIO_ioError != ioNone) return false;
     FileIO_Truncate(guard, static_cast<double>(text.size()));
     if (FileIO_ioError != ioNone) return false;
     FileIO file = guard.release();
     FileIO_Close(file);
     return FileIO_ioError == ioNone;
-}
-
-bool Replace(std::string_view path, std::string_view text) {
-    FileReplacement replacement(path);
-    return replacement.Finish(Write(replacement.file(), text));
 }
 
 } // namespace
@@ -216,10 +208,11 @@ void SColSepa_Load(std::string_view name, std::int32_t count, SColSepaTable& tab
     SColSepa_error = sepNone;
     const std::string path = SColSepa_MakeQKSname(name);
     SColSepa_Default(count, table);
-    const std::int64_t time = DirAcces_LastModified(path);
-    if (time < 0) return;
+    const FileStamp stamp = FileStamp::Of(path);
+    if (!stamp.exists()) return;
     const std::size_t lines = LinesFor(count);
-    if (const Cache& cache = state->cache; cache.path == path && cache.time == time && lines <= cache.lines) {
+    if (const Cache& cache = state->cache;
+        cache.path == path && cache.stamp == stamp && lines <= cache.lines) {
         table = cache.table;
         return;
     }
@@ -235,7 +228,7 @@ void SColSepa_Load(std::string_view name, std::int32_t count, SColSepaTable& tab
     }
     level.Catch();
     if (error != sepNone) return Fail(error, path);
-    state->cache = {path, time, lines, table};
+    state->cache = {path, stamp, lines, table};
 }
 
 void SColSepa_Save(std::string_view name, std::int32_t count, const SColSepaTable& table) {
@@ -253,11 +246,11 @@ void SColSepa_SaveAlways(std::string_view name, std::int32_t count, const SColSe
 
     const bool inPlace = HasSeveralLinks(path);
     ErrorLevel writing;
-    const bool written = inPlace ? RewriteInPlace(path, text) : Replace(path, text);
+    const bool written = inPlace ? RewriteInPlace(path, text) : FileReplacement_Save(path, text);
     writing.End();
     if (!written) return Fail(sepNotCreated);
 
     const ErrorLevel level; // the file may be another user's
     DirAcces_ChMod(path, 0666);
-    state->cache = {path, DirAcces_LastModified(path), lines, table};
+    state->cache = {path, FileStamp::Of(path), lines, table};
 }

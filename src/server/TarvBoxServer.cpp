@@ -11,6 +11,7 @@
 #include "containers/settings/SOption2.h"
 #include "ipc/SRM.h"
 #include "ipc/Socket.h"
+#include "layout/LDscheme.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/qgf/SQGF.h"
@@ -70,6 +71,7 @@ void RunBodies() {
     FVparameter_Body();
     TarvBox_Body();
     FLEngrPrm_Body();
+    LDscheme_Body();
     SQGF_Body();
     FLNTF_Body();
     FVmachine_Body();

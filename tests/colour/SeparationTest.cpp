@@ -1,19 +1,15 @@
 #include "colour/SColSepa.h"
 
 #include "base/messages/Messages.h"
+#include "support/Files.h"
 #include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
-#include <sstream>
 
 namespace {
 
 using enum SColSepaKind;
 namespace fs = std::filesystem;
-
-std::string Contents(const char* path) {
-    return (std::stringstream() << std::ifstream(path).rdbuf()).str();
-}
 
 std::string Unused(int lines) {
     std::string text;
@@ -55,7 +51,7 @@ TEST(SColSepa, WritesAndReadsEveryKindOfLine) {
         "   0.0  20.0 100.0  10.0 0.830 0.690 0.220L72.000 -4.000 61.000O 0.500,Gold (matt)\n"
         " 0.000 1.000 0.250,Gr\xfcn\n:White\n!Mask\n" +
         Unused(8);
-    EXPECT_EQ(Contents("page.qks"), expected);
+    EXPECT_EQ(ReadFile("page.qks"), expected);
     EXPECT_EQ(fs::status("page.qks").permissions(), static_cast<fs::perms>(0666));
 
     fs::rename("page.qks", "other.qks"); // past the cache
@@ -64,10 +60,10 @@ TEST(SColSepa, WritesAndReadsEveryKindOfLine) {
     EXPECT_TRUE(SColSepa_Equal(table, read, 128));
     fs::create_hard_link("other.qks", "link.qks");
     SColSepa_Save("other.ldl", 8, read);
-    EXPECT_EQ(Contents("other.qks"), expected);
+    EXPECT_EQ(ReadFile("other.qks"), expected);
 
     SColSepa_SaveAlways("other.ldl", 4, TableOf({}));
-    EXPECT_EQ(Contents("link.qks"), "#QKS 0\n,Cyan\n,Magenta\n,Yellow\n,Black\n" + Unused(12));
+    EXPECT_EQ(ReadFile("link.qks"), "#QKS 0\n,Cyan\n,Magenta\n,Yellow\n,Black\n" + Unused(12));
     SColSepa_Save("other.ldl", 4, TableOf({}));
     EXPECT_FALSE(fs::exists("other.qks"));
     SColSepa_Load("other.ldl", 4, read);
@@ -115,11 +111,11 @@ TEST(SColSepa, RefusesDamagedFiles) {
 TEST(SColSepa, AFullDiskLeavesTheOldFile) {
     if (!MountSmallDisk("disk", "size=4k")) GTEST_SKIP() << "no mounts here";
     SColSepa_Save("disk/page.ldl", 5, TableOf({"Old"}));
-    const std::string old = Contents("disk/page.qks");
+    const std::string old = ReadFile("disk/page.qks");
     const ErrorLevel level;
     SColSepa_Save("disk/page.ldl", 5, TableOf({"New"}));
     EXPECT_EQ(SColSepa_error, sepNotCreated);
-    EXPECT_EQ(Contents("disk/page.qks"), old);
+    EXPECT_EQ(ReadFile("disk/page.qks"), old);
     EXPECT_EQ(std::distance(fs::directory_iterator("disk"), {}), 1);
 }
 

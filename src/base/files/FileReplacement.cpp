@@ -41,3 +41,10 @@ bool FileReplacement::Finish(bool written) {
     DirAcces_RemoveFile(temporary_);
     return false;
 }
+
+bool FileReplacement_Save(std::string_view path, std::string_view bytes) {
+    FileReplacement replacement(path);
+    if (!replacement.file()) return false;
+    FileIO_Write(replacement.file(), bytes.data(), bytes.size());
+    return replacement.Finish(FileIO_ioError == ioNone);
+}

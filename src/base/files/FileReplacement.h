@@ -27,3 +27,5 @@ private:
     std::string temporary_;
     FileIO file_;
 };
+
+bool FileReplacement_Save(std::string_view path, std::string_view bytes); // all of it at once
