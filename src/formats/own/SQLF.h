@@ -8,6 +8,7 @@
 #include "image/ChannelSet.h"
 #include "image/SHypCol.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -27,6 +28,7 @@ extern SQLFError SQLF_qlfError;
 inline constexpr std::int32_t SQLF_mostLines = 4095999;
 inline constexpr std::int32_t SQLF_mostChannels = 16;
 inline constexpr std::size_t SQLF_mostRuns = 65535; // of a line
+inline constexpr std::int32_t SQLF_largestWidth = 255 * SQLF_mostRuns;
 
 struct SQLFRun { // as files store it
     std::uint8_t index;
@@ -42,7 +44,7 @@ struct SQLFInfo {
 };
 
 struct SQLF;
-void Free(SQLF* file) noexcept; // closes it
+void Free(SQLF* file) noexcept; // closes it, and tells of no failure
 
 // A line that was never written repeats the one above it. Other faults of the directory are raised, but the
 // file opens.
@@ -59,6 +61,19 @@ std::size_t SQLF_GetRunCount(const SQLF& file, std::int32_t y);
 std::size_t SQLF_GetMaxRuns(const SQLF& file);
 // They add up to the width and last until the next read; none when the line is damaged.
 std::span<const SQLFRun> SQLF_GetRuns(SQLF& file, std::int32_t y);
+// take(run, from) for what the runs have of a span, with positions counted from its start.
+template <class Take>
+void SQLF_ForEachRun(std::span<const SQLFRun> runs, std::int32_t x, std::int32_t count, Take take) {
+    std::int32_t end = -x;
+    for (const SQLFRun& run : runs) {
+        const std::int32_t from = std::max(end, 0);
+        if (from >= count) return;
+        end += run.length;
+        if (end <= from) continue;
+        take(SQLFRun{run.index, static_cast<std::uint8_t>(std::min(end, count) - from)},
+             static_cast<std::size_t>(from));
+    }
+}
 // All channels of each pixel side by side.
 void SQLF_GetScan(SQLF& file, std::int32_t x, std::int32_t y, std::int32_t count,
                   std::span<std::uint8_t> pixels);
