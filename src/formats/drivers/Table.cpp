@@ -10,7 +10,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Qif:
         return nullptr; // &SIqif_format
     case Qlf:
-        return nullptr; // &SIqlf_format
+        return &SIqlf_format;
     case Window:
         return nullptr; // &SIwindow_format
     case Tf:
@@ -75,11 +75,11 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case TitFP:
         return nullptr; // &SITitFP_format
     case QhfR:
-        return nullptr; // &SIqhfR_format
+        return &SIqhfR_format;
     case QhfX:
-        return nullptr; // &SIqhfX_format
+        return &SIqhfX_format;
     case Cnt:
-        return nullptr; // &SIcntR_format
+        return &SIcntR_format;
     case Qgf:
         return nullptr; // &SIqgf_format
     case Qtf:

@@ -5,7 +5,7 @@
 #include "containers/progress/SNotiDur.h"
 #include "formats/common/LineworkFile.h"
 #include "formats/drivers/Drivers.h"
-#include "formats/drivers/own/SIqif.h"
+#include "image/SIqifOptions.h"
 #include "formats/own/SQLF.h"
 #include "formats/own/SQuadT.h"
 
@@ -35,7 +35,9 @@ void ShowProgress() {
             if (stopped) Tell(2);
             return !stopped;
         },
-        [] { Tell(3); });
+        [] {
+ SNotiDur_NotifyIteration(~0u); // ends one that was broken off
+ Tell(3); });
 }
 
 class File : public LineworkFile {
