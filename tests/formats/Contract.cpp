@@ -172,7 +172,8 @@ public:
     explicit Trying(const DriverCase& tried) : driver(tried) { fs::create_directory("files"); }
 
     Picture Some(int width = 301, int height = 53) const {
-        Picture picture = SomePicture(width, height, driver.channels, driver.colours);
+        const auto fitted = [&](int size) { return (size + driver.grid - 1) / driver.grid * driver.grid; };
+        Picture picture = SomePicture(fitted(width), fitted(height), driver.channels, driver.colours);
         picture.linesCMx = picture.linesCMy = 100;
         return picture;
     }
