@@ -93,7 +93,8 @@ void Fail(const SQHF& file, SQHFError code) {
 }
 
 Owned<SQHF> NewRecord(std::string_view name) {
-    auto file = MakeOwned<SQHF>(std::string(name));
+    auto file = MakeOwned<SQHF>();
+file->name = name;
     file->lut[0].fill(255);
     const std::string_view suffix = SFilMisc_SuffixOf(name);
     if (suffix == ".qhf") return file;

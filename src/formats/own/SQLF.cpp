@@ -185,7 +185,8 @@ void Free(SQLF* file) noexcept {
 
 Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info) {
     SQLF_qlfError = SQLFError::None;
-    auto file = MakeOwned<SQLF>(std::string(name));
+    auto file = MakeOwned<SQLF>();
+file->name = name;
     ErrorLevel level;
     const bool opened = file->input.Open(name);
     level.Catch();
@@ -202,7 +203,9 @@ Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info) {
 
 Owned<SQLF> SQLF_Create(std::string_view name, std::int32_t width, std::int32_t lines, std::int32_t channels) {
     SQLF_qlfError = SQLFError::None;
-    auto file = MakeOwned<SQLF>(std::string(name), SQLFInfo{width, lines, 0, static_cast<std::size_t>(channels)});
+    auto file = MakeOwned<SQLF>();
+file->name = name;
+file->info = {width, lines, 0, static_cast<std::size_t>(channels)};
     const bool possible = Possible(width, lines, channels);
     if (!possible || !file->output.Create(name)) {
         Fail(*file, possible ? SQLFError::CannotAccess : SQLFError::Inconsistent);

@@ -18,7 +18,7 @@ constinit SQuadTError SQuadT_error = SQuadTError::None;
 struct SQuadT {
     std::size_t width = 0;
     std::size_t height = 0;
-    Quadtree squares;
+    Quadtree squares = {};
 };
 
 namespace {

@@ -15,7 +15,7 @@ struct SCntPix {
     std::array<std::array<std::size_t, ShrScan_grid>, 2> sources = {};
     std::size_t columnWay = 0;
     std::size_t rowWay = 0;
-    std::vector<std::uint16_t> matrix; // row by row
+    std::vector<std::uint16_t> matrix = {}; // row by row
 
     std::uint16_t scaled(std::size_t x, std::size_t y) const {
         return matrix[sources[rowWay][y] * size + sources[columnWay][x]];

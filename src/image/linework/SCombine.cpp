@@ -100,8 +100,9 @@ Owned<SCombine> SCombine_CreateEnl(const SCombineParams& params, const SImageLUT
         return Fail(SCombineError::WindowTooLarge);
     }
 
-    auto combiner = MakeOwned<SCombine>(params, colours);
-    SCombineParams& own = combiner->params;
+    auto combiner = MakeOwned<SCombine>();
+combiner->table = colours;
+    SCombineParams& own = combiner->params = params;
     own.colourCount = std::clamp<std::size_t>(own.colourCount, 1, colours.size());
     own.tableChannels = std::min(own.tableChannels, colours[0].size());
     if (own.flags.has(SCombineFlag::KeepFourthChannel)) own.channelMask |= 1 << 3;

@@ -57,7 +57,7 @@ struct SCombineParams {
     std::int32_t outChannels = 0;
     std::size_t colourCount = 0;
     std::size_t tableChannels = 0;
-    SCombineFlags flags;
+    SCombineFlags flags = {};
     std::uint16_t channelMask = 0; // channels that aren't mixed at edges
 };
 

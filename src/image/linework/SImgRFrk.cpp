@@ -18,11 +18,11 @@ struct SImgRFrk {
     std::int64_t next = 0; // counted from the top
 
     SImage* image = nullptr;
-    Owned<SScan> work;
+    Owned<SScan> work = nullptr;
     const ShrScan* finalPageLine = nullptr; // the image's own
 
     SQHF* quadtree = nullptr;
-    Owned<ShrScan> hrWork;
+    Owned<ShrScan> hrWork = nullptr;
 
     bool covers(std::int64_t line) const { return line >= yOffset && line < yOffset + imageLines; }
     bool indexed() const { return image && image->indexed && !image->expandLUT; }
