@@ -62,7 +62,7 @@ struct DriverCase {
     // For a format that is only read: makes the file, and its companions beside it.
     void (*make)(const std::string& name, const Picture& picture) = nullptr;
     EnumSet<Trial> without{}; // what the format contradicts
-    int grid = 1; // widths and heights are multiples of it
+    int grid = 1;             // widths and heights are multiples of it
 
     // For images that aren't reached through SImage_Create and SImage_Open.
     decltype(&SImage_Create) create = SImage_Create;

@@ -17,13 +17,15 @@ inline HRLine RandomHRLine(std::mt19937& random, std::size_t length, std::size_t
     while (line.size() < length) {
         const SHypColPixel colour = {std::uint8_t(random()), 2, 3, std::uint8_t(random())};
         if (const auto kind = random() % 4; kind == 0) {
-            line.push_back(ShrScanBitmapPixel{std::uint64_t{random()} << 32 | random(), index(), index(), colour});
+            line.push_back(
+                ShrScanBitmapPixel{std::uint64_t{random()} << 32 | random(), index(), index(), colour});
         } else if (kind == 1) {
             ShrScanComplexPixel pixel{.colour = colour};
             for (auto& each : pixel.indices) each = index();
             line.push_back(pixel);
         } else {
-            line.insert(line.end(), std::min(1 + random() % longest, length - line.size()), std::int32_t{index()});
+            line.insert(line.end(), std::min(1 + random() % longest, length - line.size()),
+                        std::int32_t{index()});
         }
     }
     return line;

@@ -25,7 +25,8 @@ const Row runs("QLF: runs from the top down", "read() of the same bytes", 2, [] 
         },
         [&] {
             const int descriptor = open("runs.qlf", O_RDONLY);
-            while (read(descriptor, buffer.data(), buffer.size()) > 0) {}
+            while (read(descriptor, buffer.data(), buffer.size()) > 0) {
+            }
             close(descriptor);
         });
     std::remove("runs.qlf");

@@ -57,9 +57,8 @@ private:
         return line.column ? Quarter(higherHalf, second) : Quarter(second, higherHalf);
     }
 
-    template <class Pixel>
-    void Put(Value& square, std::size_t size, std::size_t start, Line line, bool falling,
-             std::span<const Pixel> pixels) {
+    template <class Pixel> void Put(Value& square, std::size_t size, std::size_t start, Line line,
+                                    bool falling, std::span<const Pixel> pixels) {
         if (size == 1 || start >= pixels.size()) {
             square = start < pixels.size() ? pixels[start] : 0;
             return;
@@ -88,9 +87,8 @@ private:
         Put(quarters[Crossed(line, higherHalf, true)], half, start + half, line, falling, pixels);
     }
 
-    template <class Take>
-    void Walk(Value square, std::size_t size, std::size_t start, Line line, std::size_t from, std::size_t to,
-              Take& take) const {
+    template <class Take> void Walk(Value square, std::size_t size, std::size_t start, Line line,
+                                    std::size_t from, std::size_t to, Take& take) const {
         if (start >= to || start + size <= from) return;
         if (!IsNode(square)) return take(square, std::min(start + size, to) - std::max(start, from));
         const std::size_t half = size / 2;

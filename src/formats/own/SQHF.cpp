@@ -1,5 +1,5 @@
-// A file is a header of 1024 bytes, the colours, and the tree with each node before its quarters. Numbers have
-// the least significant byte first.
+// A file is a header of 1024 bytes, the colours, and the tree with each node before its quarters. Numbers
+// have the least significant byte first.
 #include "formats/own/SQHF.h"
 
 #include "base/files/BOutIn.h"
@@ -94,7 +94,7 @@ void Fail(const SQHF& file, SQHFError code) {
 
 Owned<SQHF> NewRecord(std::string_view name) {
     auto file = MakeOwned<SQHF>();
-file->name = name;
+    file->name = name;
     file->lut[0].fill(255);
     const std::string_view suffix = SFilMisc_SuffixOf(name);
     if (suffix == ".qhf") return file;
@@ -186,10 +186,17 @@ Value ReadNode(SQHF& file, std::size_t size) {
     }
     switch (file.input.Byte()) {
     case 'B':
-    case 0: value = ReadBitmapPixel(file); break;
-    case 'C': value = ReadComplexPixel(file); break;
-    case 1: value = ReadOldStylePixel(file); break;
-    default: file.damaged = true;
+    case 0:
+        value = ReadBitmapPixel(file);
+        break;
+    case 'C':
+        value = ReadComplexPixel(file);
+        break;
+    case 1:
+        value = ReadOldStylePixel(file);
+        break;
+    default:
+        file.damaged = true;
     }
     return file.damaged || !file.input.ok() ? 0 : value;
 }
@@ -293,12 +300,14 @@ void ReportStatistics(const SQHF& file) {
     std::size_t bitmaps = 0, complexes = 0;
     file.tree.ForEach([&](Value value, std::size_t depth) {
         ++(Quadtree::IsNode(value) ? nodes : leaves)[depth];
-        if (value >= firstBitmap && value < Quadtree::firstNode) ++(value < firstComplex ? bitmaps : complexes);
+        if (value >= firstBitmap && value < Quadtree::firstNode)
+            ++(value < firstComplex ? bitmaps : complexes);
     });
     std::string text = "  size        nodes        leafs\n";
     for (std::size_t depth = 0; depth < levels; ++depth)
         text += SPrintf_Format("%6d%13d%13d\n", file.tree.side >> depth, nodes[depth], leaves[depth]);
-    text += SPrintf_Format("No. of bitmap  pixels = %13d\nNo. of complex pixels = %13d\n", bitmaps, complexes);
+    text +=
+        SPrintf_Format("No. of bitmap  pixels = %13d\nNo. of complex pixels = %13d\n", bitmaps, complexes);
     BOutIn_WriteString(BFileIO_StdErr(), text);
 }
 
@@ -323,7 +332,8 @@ struct Simplifier {
         } else if (Quadtree::IsNode(value)) {
             Quadtree::Node& quarters = file.tree.node(value);
             std::ranges::for_each(quarters, *this);
-            if (quarters[0] < firstBitmap && std::ranges::count(quarters, quarters[0]) == 4) value = quarters[0];
+            if (quarters[0] < firstBitmap && std::ranges::count(quarters, quarters[0]) == 4)
+                value = quarters[0];
         }
         if (colour >= 0 && ShrScan_IsSimple(colour)) value = static_cast<Value>(colour);
     }
@@ -338,7 +348,8 @@ void SQHF_Error(SQHFError code) {
 
 void Free(SQHF* file) noexcept {
     if (file->storing) SaveToFile(*file);
-    if (file->tree.root != Quadtree::undefined && DirAcces_CheckFlag("QHFSTATISTICS")) ReportStatistics(*file);
+    if (file->tree.root != Quadtree::undefined && DirAcces_CheckFlag("QHFSTATISTICS"))
+        ReportStatistics(*file);
     FreeRecord(file);
 }
 
@@ -484,7 +495,8 @@ std::int32_t SQHF_GetPixel(SQHF& file, std::int32_t x, std::int32_t y, ShrScanBi
     }
     const auto column = static_cast<std::size_t>(x), row = static_cast<std::size_t>(y);
     Leaf& leaf = file.lastFound;
-    if (column - leaf.x >= leaf.size || row - leaf.y >= leaf.size) leaf = {file.tree.root, 0, 0, file.tree.side};
+    if (column - leaf.x >= leaf.size || row - leaf.y >= leaf.size)
+        leaf = {file.tree.root, 0, 0, file.tree.side};
     while (Quadtree::IsNode(leaf.value)) {
         const std::size_t half = leaf.size / 2, right = column & half, upper = row & half;
         leaf = {file.tree.node(leaf.value)[Quadtree::Quarter(right != 0, upper != 0)], leaf.x + right,

@@ -1,5 +1,5 @@
-// A file is a header of 1024 bytes, 256 colours of 16 bytes, a directory from the top line down, and the runs.
-// Numbers have the least significant byte first.
+// A file is a header of 1024 bytes, 256 colours of 16 bytes, a directory from the top line down, and the
+// runs. Numbers have the least significant byte first.
 #include "formats/own/SQLF.h"
 
 #include "base/files/BOutIn.h"
@@ -47,7 +47,9 @@ struct SQLF {
     FormatOutput output;
     bool writing = false;
 
-    std::uint32_t dataStart() const { return directoryStart + entrySize * static_cast<std::uint32_t>(info.lines); }
+    std::uint32_t dataStart() const {
+        return directoryStart + entrySize * static_cast<std::uint32_t>(info.lines);
+    }
     Line line(std::int32_t y) const {
         const auto i = static_cast<std::size_t>(std::int64_t{info.lines} - 1 - y);
         return i < lines.size() ? lines[i] : Line();
@@ -63,8 +65,8 @@ void Fail(const SQLF& file, SQLFError code) {
 }
 
 bool Possible(std::int64_t width, std::int64_t lines, std::int64_t channels) {
-    return width >= 0 && width <= SQLF_largestWidth && lines >= 0 && lines <= SQLF_mostLines && channels >= 1 &&
-           channels <= SQLF_mostChannels;
+    return width >= 0 && width <= SQLF_largestWidth && lines >= 0 && lines <= SQLF_mostLines &&
+           channels >= 1 && channels <= SQLF_mostChannels;
 }
 
 SQLFError ReadHeader(SQLF& file) {
@@ -85,7 +87,8 @@ SQLFError ReadHeader(SQLF& file) {
     }
     if (!Possible(width, lines, channels) || colours > file.colours.size()) return SQLFError::Inconsistent;
     file.info = {static_cast<std::int32_t>(width), static_cast<std::int32_t>(lines), colours, channels};
-    if (starts != std::array{coloursStart, directoryStart, file.dataStart()} || file.dataStart() > input.size())
+    if (starts != std::array{coloursStart, directoryStart, file.dataStart()} ||
+        file.dataStart() > input.size())
         return SQLFError::Inconsistent;
     input.Seek(coloursStart);
     return input.Read({&file.colours, sizeof file.colours}) ? SQLFError::None : SQLFError::Inconsistent;
@@ -121,9 +124,9 @@ void WriteHeader(const SQLF& file, FormatOutput& output) {
                                                                      file.info.colours, file.info.channels}) {
         output.Number(static_cast<std::uint16_t>(word), order);
     }
-    for (const std::uint32_t number : {coloursStart, directoryStart, file.dataStart(),
-                                       StoredResolution_Store(file.linesCMx),
-                                       StoredResolution_Store(file.linesCMy)}) {
+    for (const std::uint32_t number :
+         {coloursStart, directoryStart, file.dataStart(), StoredResolution_Store(file.linesCMx),
+          StoredResolution_Store(file.linesCMy)}) {
         output.Number(number, order);
     }
     if (file.version == 2) {
@@ -186,7 +189,7 @@ void Free(SQLF* file) noexcept {
 Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info) {
     SQLF_qlfError = SQLFError::None;
     auto file = MakeOwned<SQLF>();
-file->name = name;
+    file->name = name;
     ErrorLevel level;
     const bool opened = file->input.Open(name);
     level.Catch();
@@ -201,11 +204,12 @@ file->name = name;
     return file;
 }
 
-Owned<SQLF> SQLF_Create(std::string_view name, std::int32_t width, std::int32_t lines, std::int32_t channels) {
+Owned<SQLF> SQLF_Create(std::string_view name, std::int32_t width, std::int32_t lines,
+                        std::int32_t channels) {
     SQLF_qlfError = SQLFError::None;
     auto file = MakeOwned<SQLF>();
-file->name = name;
-file->info = {width, lines, 0, static_cast<std::size_t>(channels)};
+    file->name = name;
+    file->info = {width, lines, 0, static_cast<std::size_t>(channels)};
     const bool possible = Possible(width, lines, channels);
     if (!possible || !file->output.Create(name)) {
         Fail(*file, possible ? SQLFError::CannotAccess : SQLFError::Inconsistent);
@@ -243,7 +247,8 @@ void SQLF_DefineColor(SQLF& file, std::size_t index, const SHypColPixel& colour)
     SQLF_qlfError = SQLFError::None;
     if (index >= file.colours.size()) return Fail(file, SQLFError::NoSuchColour);
     const auto values = std::span(colour).first(file.info.channels);
-    if (index < file.info.colours && std::equal(values.begin(), values.end(), file.colours[index].begin())) return;
+    if (index < file.info.colours && std::equal(values.begin(), values.end(), file.colours[index].begin()))
+        return;
     std::ranges::copy(values, file.colours[index].begin());
     file.info.colours = std::max(file.info.colours, index + 1);
     file.coloursChanged = !file.writing;

@@ -27,7 +27,8 @@ bool CopyLines(SQLF& source, SQLF& target, std::int32_t lines, bool mirror) {
             if (std::uint32_t(y / linesPerStep) < steps) SNotiDur_NotifyIteration(steps - 1); // ends it
             return false;
         }
-        if ((y + 1) % linesPerStep == 0) SNotiDur_NotifyIteration(static_cast<std::uint32_t>(y / linesPerStep));
+        if ((y + 1) % linesPerStep == 0)
+            SNotiDur_NotifyIteration(static_cast<std::uint32_t>(y / linesPerStep));
     }
     return true;
 }

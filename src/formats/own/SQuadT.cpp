@@ -83,9 +83,9 @@ bool Convert(std::uint32_t message, std::int32_t lines, FunctionRef<bool(std::in
 
 void Extract(const SQuadT* tree, bool column, std::int32_t number, std::span<std::uint8_t> pixels) {
     const auto line = static_cast<std::size_t>(number);
-    SQuadT_error = !tree                                          ? SQuadTError::NullTree
+    SQuadT_error = !tree                                           ? SQuadTError::NullTree
                    : line >= (column ? tree->width : tree->height) ? SQuadTError::OutsideImage
-                                                                  : SQuadTError::None;
+                                                                   : SQuadTError::None;
     if (SQuadT_error != SQuadTError::None) return;
     std::uint8_t* next = pixels.data();
     tree->squares.Walk({column, line}, 0, std::min(pixels.size(), column ? tree->height : tree->width),
@@ -146,10 +146,11 @@ void SQuadT_DestroyQuadtree(Owned<SQuadT>& tree) {
 }
 
 void SQuadT_QuadtreeToRaster(const SQuadT* tree, SImage& image, bool columns) {
-    const auto width = static_cast<std::size_t>(image.horiRes), height = static_cast<std::size_t>(image.vertRes);
+    const auto width = static_cast<std::size_t>(image.horiRes),
+               height = static_cast<std::size_t>(image.vertRes);
     const SQuadTError error =
         image.access != SImageAccess::Write          ? SQuadTError::NotForWriting
-        : image.expandLUT                            ? SQuadTError::NotIndices
+        : image.expandLUT && image.channels != 1     ? SQuadTError::NotIndices
         : std::min(image.horiRes, image.vertRes) < 2 ? SQuadTError::TooSmall
         : !tree                                      ? SQuadTError::NullTree
         : (columns ? height : width) > tree->width || (columns ? width : height) > tree->height

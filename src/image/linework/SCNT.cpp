@@ -13,6 +13,7 @@
 #include "base/texts/SPrintf.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <limits>
 #include <map>
 #include <utility>
@@ -52,8 +53,8 @@ struct SCNT {
     double linesCMy = 0;
     ShrScanLUT lut = {};
     std::size_t lutCount = 1;
-    std::int32_t granule = 0; // slots are multiples of it
-    std::vector<Slot> slots;  // by line
+    std::int32_t granule = 0;                        // slots are multiples of it
+    std::vector<Slot> slots;                         // by line
     std::map<std::int64_t, std::int64_t> freeBlocks; // start, size
     std::int64_t end = 0;                            // of the last slot
     std::int64_t fileSize = 0;
@@ -113,10 +114,11 @@ void TakeColour(const std::uint8_t*& at, SHypColPixel& colour) {
 // ---- Header and directory --------------------------------------------------------------------------
 
 bool WriteHeader(SCNT& file) {
-    std::string text =
-        SPrintf_Format("%16d%16d%16d%16d%16d%32.16f%32.16f%16d%16d%16d%16d", magic, version, file.width,
-                       file.lines, file.channels, file.linesCMx, file.linesCMy, ShrScan_grid, file.granule,
-                       file.lutCount, file.end);
+    char fields[headerSize]; // SPrintf would make 119.99999999999 of 120
+    std::snprintf(fields, sizeof fields, "%16d%16d%16d%16d%16d%32.16f%32.16f%16zu%16d%16zu%16d", magic,
+                  version, file.width, file.lines, file.channels, file.linesCMx, file.linesCMy, ShrScan_grid,
+                  file.granule, file.lutCount, static_cast<std::int32_t>(file.end));
+    std::string text = fields;
     text.resize(headerSize, ' ');
     return WriteAt(file, 0, text);
 }
@@ -170,8 +172,8 @@ void ReportSharedSlots(const SCNT& file) {
         if (slot.start == 0) continue;
         const std::int64_t position = slot.newStyle ? -slot.start : slot.start;
         for (const std::size_t other : linesAt[position]) {
-            Debug_WriteStringLn(
-                SPrintf_Format("Same 'seekPos' (%d) in position %d and %d of the lineDirs", position, y, other));
+            Debug_WriteStringLn(SPrintf_Format("Same 'seekPos' (%d) in position %d and %d of the lineDirs",
+                                               position, y, other));
         }
         linesAt[position].push_back(y);
     }
@@ -265,8 +267,8 @@ bool Decode(std::span<const std::uint8_t> bytes, bool newStyle, ShrScan& line) {
     line.pixelCount = Take<std::uint32_t>(at);
     const std::size_t entries = Take<std::uint32_t>(at), bitmaps = Take<std::uint32_t>(at),
                       complexes = Take<std::uint32_t>(at);
-    const std::size_t size =
-        countsSize + 5 * entries + (newStyle ? bitmapSize : oldBitmapSize) * bitmaps + complexSize * complexes;
+    const std::size_t size = countsSize + 5 * entries + (newStyle ? bitmapSize : oldBitmapSize) * bitmaps +
+                             complexSize * complexes;
     if (entries == 0 || size > bytes.size()) return false;
 
     line.runLengths.assign(at, at + entries);
@@ -292,8 +294,10 @@ bool Decode(std::span<const std::uint8_t> bytes, bool newStyle, ShrScan& line) {
 // Into file.stored, which is empty when the line is damaged.
 void ReadLine(SCNT& file, std::int32_t y) {
     const Slot& slot = file.slots[static_cast<std::size_t>(y)];
-    file.bytes.resize(static_cast<std::size_t>(std::clamp<std::int64_t>(file.fileSize - slot.start, 0, slot.size)));
-    if (Decode(std::span(file.bytes).first(ReadAt(file, slot.start, file.bytes)), slot.newStyle, *file.stored))
+    file.bytes.resize(
+        static_cast<std::size_t>(std::clamp<std::int64_t>(file.fileSize - slot.start, 0, slot.size)));
+    if (Decode(std::span(file.bytes).first(ReadAt(file, slot.start, file.bytes)), slot.newStyle,
+               *file.stored))
         return;
     Report("CNT internal format error!");
     ShrScan_Erase(file.stored);
@@ -365,7 +369,8 @@ Owned<SCNT> NewRecord(std::string_view name) {
 }
 
 bool WriteTransparent(SCNT& file) {
-    if (!WriteHeader(file) || !WriteAt(file, headerSize, {&file.lut, sizeof file.lut}) || !WriteDirectory(file))
+    if (!WriteHeader(file) || !WriteAt(file, headerSize, {&file.lut, sizeof file.lut}) ||
+        !WriteDirectory(file))
         return false;
     ShrScan_AppendSimpleRun(file.assembled, file.width, 0);
     for (std::int32_t y = file.lines - 1; y >= 0 && !settings.noWrite; --y) {
@@ -479,7 +484,8 @@ void SCNT_GetScan(SCNT* file, std::int32_t x, std::int32_t y, std::int32_t count
 void SCNT_PutScan(SCNT* file, std::int32_t x, std::int32_t y, std::int32_t count, const ShrScan& scan) {
     SCNT_error = SCNTError::None;
     if (!file || settings.noWrite) return;
-    const std::int64_t width = file->width, from = std::max(x, 0), to = std::min(std::int64_t{x} + count, width);
+    const std::int64_t width = file->width, from = std::max(x, 0),
+                       to = std::min(std::int64_t{x} + count, width);
     if (y < 0 || y >= file->lines || from >= to) return;
     if (from > 0 || to < width) ReadLine(*file, y);
     ShrScan& line = *file->assembled;

@@ -134,11 +134,13 @@ void SCntPix_ColorAssign(std::size_t channels, std::span<const std::uint8_t> sou
         target[c] = std::min<std::uint8_t>(source[c], 254);
 }
 
-void SCntPix_GetC2color(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y, SHypColPixel& colour) {
+void SCntPix_GetC2color(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y,
+                        SHypColPixel& colour) {
     Over(scan, scan.bitmaps[k].at(x % 8, y % 8), scan.bitmaps[k].colour, colour);
 }
 
-void SCntPix_GetCNcolor(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y, SHypColPixel& colour) {
+void SCntPix_GetCNcolor(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y,
+                        SHypColPixel& colour) {
     Over(scan, scan.complexes[k].at(x % 8, y % 8), scan.complexes[k].colour, colour);
 }
 

@@ -32,8 +32,10 @@ void SCntPix_SetBit(std::uint64_t& mask, std::size_t x, std::size_t y);
 void SCntPix_ColorAssign(std::size_t channels, std::span<const std::uint8_t> source, SHypColPixel& target);
 
 // Bitmap or complex pixel k of a scan at a position of the fine grid: over the pixel's own colour ...
-void SCntPix_GetC2color(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y, SHypColPixel& colour);
-void SCntPix_GetCNcolor(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y, SHypColPixel& colour);
+void SCntPix_GetC2color(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y,
+                        SHypColPixel& colour);
+void SCntPix_GetCNcolor(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y,
+                        SHypColPixel& colour);
 // ... or with 255 where it is transparent.
 void SCntPix_SpecialGetC2color(const ShrScan& scan, std::size_t k, std::size_t x, std::size_t y,
                                SHypColPixel& colour);

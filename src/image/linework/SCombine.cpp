@@ -30,11 +30,12 @@ void FindTransparentColours(SCombine& combiner) {
     combiner.transparent[0] = true;
     for (std::size_t i = 1; i < combiner.params.colourCount; ++i) {
         const SHypColPixel& colour = combiner.table[i];
-        const auto whites = static_cast<std::size_t>(std::count(colour.data(), colour.data() + channels, 255));
+        const auto whites =
+            static_cast<std::size_t>(std::count(colour.data(), colour.data() + channels, 255));
         const bool white = combiner.has(SCombineFlag::WhiteTransparent);
-        combiner.transparent[i] = (white && whites == channels) ||
-                                  (combiner.has(SCombineFlag::BackgroundTransparent) &&
-                                   ShrScan_ColorEQ(colour, combiner.table[0], channels));
+        combiner.transparent[i] =
+            (white && whites == channels) || (combiner.has(SCombineFlag::BackgroundTransparent) &&
+                                              ShrScan_ColorEQ(colour, combiner.table[0], channels));
         combiner.partlyTransparent[i] = white && whites > 0;
     }
 }
@@ -91,7 +92,8 @@ Owned<SCombine> SCombine_CreateEnl(const SCombineParams& params, const SImageLUT
         return Fail(SCombineError::LineworkTooSmall);
     }
     const bool highResolution = params.flags.has(SCombineFlag::HighResolution);
-    if (highResolution && params.flags.has(SCombineFlag::Enlarge)) return Fail(SCombineError::EnlargementWithHR);
+    if (highResolution && params.flags.has(SCombineFlag::Enlarge))
+        return Fail(SCombineError::EnlargementWithHR);
 
     const std::int64_t factor = (2 * std::int64_t{params.lwWidth} + params.ctWidth) / params.ctWidth / 2;
     const std::int64_t width = factor * params.ctWidth, height = factor * params.ctHeight;
@@ -101,7 +103,7 @@ Owned<SCombine> SCombine_CreateEnl(const SCombineParams& params, const SImageLUT
     }
 
     auto combiner = MakeOwned<SCombine>();
-combiner->table = colours;
+    combiner->table = colours;
     SCombineParams& own = combiner->params = params;
     own.colourCount = std::clamp<std::size_t>(own.colourCount, 1, colours.size());
     own.tableChannels = std::min(own.tableChannels, colours[0].size());

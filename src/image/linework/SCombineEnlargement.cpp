@@ -59,10 +59,11 @@ std::size_t SCombine_SetUpEnlargement(SCombine& combiner, std::span<const double
     if (!MarkColoursNear(combiner, target)) return 0;
 
     SCombineEnlargement& enlargement = combiner.enlargement;
-    enlargement.unit = static_cast<std::int64_t>(combiner.factor) * std::max(combiner.params.ctResolution, 0) / 10;
+    enlargement.unit =
+        static_cast<std::int64_t>(combiner.factor) * std::max(combiner.params.ctResolution, 0) / 10;
     enlargement.radius = static_cast<std::size_t>(std::max<std::int64_t>(1, enlargement.unit / 10));
-    enlargement.levels = {0, Threshold(enlargement, 1.5), Threshold(enlargement, 4), Threshold(enlargement, 7.5),
-                          Threshold(enlargement, farthest)};
+    enlargement.levels = {0, Threshold(enlargement, 1.5), Threshold(enlargement, 4),
+                          Threshold(enlargement, 7.5), Threshold(enlargement, farthest)};
     return enlargement.radius;
 }
 
@@ -119,7 +120,8 @@ void SCombine_ChooseThresholds(SCombine& combiner, const SHypColPixel& contone) 
             take(contone, ink.size());
             break;
         }
-        if (!enlargement.colours[patch.index]) take(combiner.table[patch.index], combiner.params.tableChannels);
+        if (!enlargement.colours[patch.index])
+            take(combiner.table[patch.index], combiner.params.tableChannels);
     }
 
     using Levels = std::array<std::size_t, 4>;

@@ -27,7 +27,8 @@ public:
         if (ends_[0] <= start) ends_[0] = Mismatch(first, first + 1, start, length - 1) + 1;
         std::size_t end = ends_[0];
         for (std::size_t line = 1; line < combiner_.factor && end >= start + combiner_.factor; ++line) {
-            if (ends_[line] <= start) ends_[line] = Mismatch(first, combiner_.window[line].data(), start, length);
+            if (ends_[line] <= start)
+                ends_[line] = Mismatch(first, combiner_.window[line].data(), start, length);
             end = std::min(end, ends_[line]);
         }
         const std::size_t blocks = (end - start) / combiner_.factor;
@@ -39,7 +40,8 @@ private:
         const std::size_t factor = combiner_.factor;
         for (std::size_t i = 0; i < blocks; ++i) {
             for (std::size_t line = 0; line < factor; ++line) {
-                const std::span distances(&combiner_.enlargement.distances[line][(block + i) * factor], factor);
+                const std::span distances(&combiner_.enlargement.distances[line][(block + i) * factor],
+                                          factor);
                 for (const std::uint8_t distance : distances) {
                     if (distance != 0 && distance != SCombineEnlargement::far) return i;
                 }
@@ -81,7 +83,8 @@ std::uint32_t ContourColour(const SCombine& combiner, std::size_t channel, std::
     for (const auto& patch : combiner.patches) {
         const bool spread = patch.distance <= combiner.enlargement.thresholds[channel];
         if (!spread && combiner.showsContone(patch.index, channel)) continue;
-        const std::uint32_t value = Blend(combiner, spread ? 255 : combiner.table[patch.index][channel], contone);
+        const std::uint32_t value =
+            Blend(combiner, spread ? 255 : combiner.table[patch.index][channel], contone);
         count += patch.count;
         sum += patch.count * value;
         lowest = spread ? lowest : std::min(lowest, value);
@@ -134,7 +137,8 @@ void AppendContourPixel(SCombine& combiner, std::size_t block, const SHypColPixe
 }
 
 // The channels are those that the line lets paint.
-void CombineUniform(SCombine& combiner, SScan& line, std::size_t channels, std::size_t block, std::size_t count) {
+void CombineUniform(SCombine& combiner, SScan& line, std::size_t channels, std::size_t block,
+                    std::size_t count) {
     const std::uint8_t index = combiner.window[0][block * combiner.factor];
     ShrScan_AppendSimpleRun(combiner.hrLine, static_cast<std::int64_t>(count),
                             combiner.transparent[index] ? 0 : index);
@@ -145,7 +149,8 @@ void CombineUniform(SCombine& combiner, SScan& line, std::size_t channels, std::
         if (combiner.transparency == 0) {
             std::ranges::fill(pixels, value);
         } else {
-            for (std::uint8_t& pixel : pixels) pixel = static_cast<std::uint8_t>(Blend(combiner, value, pixel));
+            for (std::uint8_t& pixel : pixels)
+                pixel = static_cast<std::uint8_t>(Blend(combiner, value, pixel));
         }
     }
 }
@@ -154,7 +159,8 @@ void CombineMixed(SCombine& combiner, SScan& line, std::size_t channels, std::si
     if (combiner.enlarges() || combiner.hrLine) {
         SHypColPixel contone;
         contone.fill(255);
-        for (std::size_t c = 0; c < std::min(contone.size(), static_cast<std::size_t>(line.channelCount)); ++c)
+        for (std::size_t c = 0; c < std::min(contone.size(), static_cast<std::size_t>(line.channelCount));
+             ++c)
             contone[c] = line.channels[c][block];
         if (combiner.enlarges() && channels > 0) SCombine_ChooseThresholds(combiner, contone);
         if (combiner.hrLine) AppendContourPixel(combiner, block, contone);
@@ -172,7 +178,8 @@ void SCombine_CombineLine(SCombine& combiner, SScan& line) {
     const bool paints = !combiner.hrLine || !combiner.has(SCombineFlag::KeepContone);
     const std::size_t channels =
         paints ? std::min(combiner.channels, static_cast<std::size_t>(line.channelCount)) : 0;
-    const std::size_t blocks = std::min({line.length, line.allocLength, combiner.lineLength / combiner.factor});
+    const std::size_t blocks =
+        std::min({line.length, line.allocLength, combiner.lineLength / combiner.factor});
     for (std::size_t c = 0; c < channels; ++c) line.uniChannels.remove(c);
 
     Stretches stretches(combiner);

@@ -51,8 +51,8 @@ Owned<SImgRFrk> ForImage(SImage* image, bool rotated, std::int32_t lineLength, s
     fork->image = image;
     fork->imageLength = rotated ? image->vertRes : image->horiRes;
     fork->imageLines = rotated ? image->horiRes : image->vertRes;
-    fork->work = SScan_Create(fork->indexed() ? 1 : image->channels, static_cast<std::size_t>(fork->imageLength),
-                              runs && image->indexed);
+    fork->work = SScan_Create(fork->indexed() ? 1 : image->channels,
+                              static_cast<std::size_t>(fork->imageLength), runs && image->indexed);
     if (!fork->work) return nullptr;
     for (std::int64_t i = 0; i < std::min(-fork->yOffset, fork->imageLines); ++i) image->skipScan(*image);
     return fork;
@@ -87,7 +87,8 @@ void Place(const SImgRFrk& fork, const ShrScan* source, Overlap overlap, ShrScan
     ShrScan_AppendSimpleRun(&line, std::min(fork.lineLength, static_cast<std::int64_t>(line.capacity)), 0);
     if (!overlap) return;
     SImgRFrk_CopyHRScanPart(source, line, static_cast<std::size_t>(overlap.source),
-                            static_cast<std::size_t>(overlap.target), static_cast<std::size_t>(overlap.count));
+                            static_cast<std::size_t>(overlap.target),
+                            static_cast<std::size_t>(overlap.count));
 }
 
 } // namespace

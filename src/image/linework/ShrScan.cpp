@@ -205,10 +205,16 @@ bool ShrScan_ColorEQ(const SHypColPixel& a, const SHypColPixel& b, std::size_t c
 void ShrScan_ColorMux(SHypColPixel colour, ShrScanChannelMap map, SHypColPixel& result) {
     for (std::size_t c = 0; c < std::min(map.size(), result.size()); ++c) {
         switch (const std::uint32_t code = map[c]) {
-        case 254: result[c] = 255; break; // transparent
-        case 255: result[c] = 254; break; // white
-        case 256: break;                  // a key that is made later
-        default: result[c] = colour[code < colour.size() ? code : c];
+        case 254:
+            result[c] = 255;
+            break; // transparent
+        case 255:
+            result[c] = 254;
+            break; // white
+        case 256:
+            break; // a key that is made later
+        default:
+            result[c] = colour[code < colour.size() ? code : c];
         }
     }
 }

@@ -22,7 +22,10 @@ std::string Header(int version, std::uint32_t width = 2) {
     std::string bytes = "HQ" + Bytes(version, 4) + Bytes(width, 4) + Bytes(2, 4) + Bytes(2, 4) + Bytes(8, 2) +
                         Bytes(12000000, 4) + Bytes(6050000, 4) + Bytes(1, 2) + "a.ct\n";
     bytes.resize(1024);
-    return bytes + Bytes(3, 4) + "\xFF\xFF" "ab" "cd";
+    return bytes + Bytes(3, 4) +
+           "\xFF\xFF"
+           "ab"
+           "cd";
 }
 
 Owned<SQHF> Open(const std::string& bytes) {
@@ -51,8 +54,8 @@ TEST(QHF, ReadsEveryVersionAndKindOfPixel) {
         }
         const ShrScanBitmapPixel bitmap = {0x0200000000000004, 2, std::uint16_t(version == 2), {'x', 'y'}};
         const std::string tree = node + node + (version == 2 ? 'B' : '\0') + Bytes(bitmap.mask, 8) +
-                                 Bytes(0x10002, std::array{1u, 2u, 4u}[version]) + "xy" + node + 'C' + indices +
-                                 "kl" + Bytes(2, 4) + node + '\1' + vectors;
+                                 Bytes(0x10002, std::array{1u, 2u, 4u}[version]) + "xy" + node + 'C' +
+                                 indices + "kl" + Bytes(2, 4) + node + '\1' + vectors;
         const auto file = Open(Header(version) + tree);
         ASSERT_TRUE(file);
         std::string name;
@@ -119,7 +122,8 @@ TEST(QHF, WritesInFourDirections) {
         SQHF_Close(file);
         file = SQHF_Open("a.qhf", false);
         EXPECT_FALSE(SQHF_Coupled(file));
-        for (int y = 0; y < height; ++y) ASSERT_TRUE(Get(file, false, 0, y, width) == rows[y]) << int(direction);
+        for (int y = 0; y < height; ++y)
+            ASSERT_TRUE(Get(file, false, 0, y, width) == rows[y]) << int(direction);
         EXPECT_TRUE(Get(file, false, 11, 25, 30) == HRLine(&rows[25][11], &rows[25][41]));
     }
 }

@@ -53,8 +53,9 @@ INSTANTIATE_TEST_SUITE_P(Qlf, Contract,
 
 TEST(QLF, StoresTheseBytes) {
     MakeFile();
-    EXPECT_EQ(BytesAt(0, 33), (Bytes{0x25, 0x65, 1, 0,    44, 1, 3, 0,    3,    0,    2, 0,    0,    4, 0, 0, 0,
-                                     20,   0,    0, 0x12, 20, 0, 0, 0x80, 0x96, 0x98, 0, 0x50, 0xC3, 0, 0, 0}));
+    EXPECT_EQ(BytesAt(0, 33),
+              (Bytes{0x25, 0x65, 1, 0,    44, 1, 3, 0,    3,    0,    2, 0,    0,    4, 0, 0, 0,
+                     20,   0,    0, 0x12, 20, 0, 0, 0x80, 0x96, 0x98, 0, 0x50, 0xC3, 0, 0, 0}));
     EXPECT_EQ(BytesAt(1024 + 16, 3), (Bytes{11, 12, 0}));
     EXPECT_EQ(BytesAt(5120 + 12, 10), (Bytes{0x1A, 20, 0, 0, 2, 0, 1, 255, 2, 45}));
 
@@ -165,11 +166,14 @@ TEST(QLF, ClipsCollectsAndThresholds) {
 
 TEST(LineworkQuadtree, TurnsAnImageAndCanBeCancelled) {
     SavePicture("a.qlf", SomePicture(37, 21, 1, 9));
-    const auto open = [](const char* name) { return SImage_Open(name, false, SImageAccess::Read, TopBottom); };
+    const auto open = [](const char* name) {
+        return SImage_Open(name, false, SImageAccess::Read, TopBottom);
+    };
     const Picture indices = ReadPicture(*open("a.qlf"));
     const auto tree = SQuadT_RasterToQuadtree(*open("a.qlf"));
     for (const bool columns : {false, true}) {
-        auto image = SImage_Create("b.qlf", columns ? 21 : 37, columns ? 37 : 21, 1, SImageAccess::Write, TopBottom, "");
+        auto image = SImage_Create("b.qlf", columns ? 21 : 37, columns ? 37 : 21, 1, SImageAccess::Write,
+                                   TopBottom, "");
         image->setLUT(*image, 10, 1, {});
         SQuadT_QuadtreeToRaster(tree, *image, columns);
         EXPECT_EQ(SQuadT_error, SQuadTError::None);
@@ -184,7 +188,8 @@ TEST(LineworkQuadtree, TurnsAnImageAndCanBeCancelled) {
     EXPECT_EQ(SQuadT_error, SQuadTError::OutsideImage);
 
     static int stops = 0;
-    SQuadT_SetTimeNotify(nullptr, [](std::uint32_t row) { return row < 3; }, [] { ++stops; });
+    SQuadT_SetTimeNotify(
+        nullptr, [](std::uint32_t row) { return row < 3; }, [] { ++stops; });
     EXPECT_FALSE(SQuadT_RasterToQuadtree(*open("a.qlf")));
     EXPECT_EQ(SQuadT_error, SQuadTError::Cancelled);
     EXPECT_TRUE(SQuadT_RasterToQuadtree(*open("a.qlf")));
@@ -199,7 +204,8 @@ TEST(ColourRuns, CodesAndDecodesLines) {
     EXPECT_EQ(SRunRLD_Expand(code, true, 500, nullptr, indices), 500u);
     EXPECT_EQ(SRunRLD_Expand(code, true, 0, nullptr, std::span(indices).first(7)), 7u);
 
-    indices.resize(SRunRLD_Expand(Bytes{5, 0, 1, 0x2C, 9, 0, 0, 0, 7, 7}, false, 600, lengths.data(), indices));
+    indices.resize(
+        SRunRLD_Expand(Bytes{5, 0, 1, 0x2C, 9, 0, 0, 0, 7, 7}, false, 600, lengths.data(), indices));
     SRunRLC_Compress(indices, lengths.data(), false, code);
     EXPECT_EQ(code, (Bytes{5, 255, 5, 45, 0, 255, 0, 45}));
 }

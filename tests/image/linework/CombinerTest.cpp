@@ -88,7 +88,8 @@ TEST(Combiner, MixesACircleByCoverageAndKeepsItsShape) {
 }
 
 TEST(Combiner, FollowsItsSettings) {
-    // Blocks of 4 x 4: full, half, one pixel, all but one, two kinds of clear, a colour without its first ink.
+    // Blocks of 4 x 4: full, half, one pixel, all but one, two kinds of clear, a colour without its first
+    // ink.
     const auto blocks = [](int x, int y) {
         const int i = x % 4 + y % 4 * 4;
         return Pixels{ink, i < 8, i < 1, i < 15, i % 2 * alsoClear, noFirstInk}[x / 4];
@@ -102,10 +103,18 @@ TEST(Combiner, FollowsItsSettings) {
         {{}, [](auto&) {}, {10, 105, 188, 21, 200, 200}, {20, 110, 189, 31, 200, 0}},
         {{KeepFourthChannel}, [](auto&) {}, {10, 105, 188, 21, 200, 200}, {20, 200, 200, 200, 200, 0}},
         {{HighResolution, KeepContone}, [](auto&) {}, Pixels(6, 200), Pixels(6, 200)},
-        {{}, [](auto& c) { SCombine_SetTransparency(c, 128); }, {105, 152, 194, 110, 200, 200},
+        {{},
+         [](auto& c) { SCombine_SetTransparency(c, 128); },
+         {105, 152, 194, 110, 200, 200},
          {110, 155, 194, 115, 200, 100}},
-        {{}, [](auto& c) { SCombine_SetAANumClip(c, 25); }, {10, 105, 200, 10, 200, 200}, {20, 110, 200, 20, 200, 0}},
-        {{}, [&](auto& c) { SCombine_SetAAClipGrada(c, dark); }, {10, 10, 10, 10, 200, 200}, {20, 20, 20, 20, 200, 0}},
+        {{},
+         [](auto& c) { SCombine_SetAANumClip(c, 25); },
+         {10, 105, 200, 10, 200, 200},
+         {20, 110, 200, 20, 200, 0}},
+        {{},
+         [&](auto& c) { SCombine_SetAAClipGrada(c, dark); },
+         {10, 10, 10, 10, 200, 200},
+         {20, 20, 20, 20, 200, 0}},
     };
     for (const auto& test : cases) {
         Page page(24, 4, 6, 1, blocks, test.flags);
@@ -132,7 +141,8 @@ TEST(Combiner, PadsOrScalesLineworkOfOtherSizes) {
 
     for (const int size : {240, 160}) {
         for (const SCombineFlags flags : {SCombineFlags{}, SCombineFlags{Enlarge}}) {
-            Page page(size, size, 100, 100, [&](int x, int y) { return x < size / 2 && y >= size / 2; }, flags);
+            Page page(
+                size, size, 100, 100, [&](int x, int y) { return x < size / 2 && y >= size / 2; }, flags);
             EXPECT_TRUE(SCombine_Scales(*page.combiner, dx, dy));
             EXPECT_EQ(dx, size - 200);
             for (int y = 0; y < 100; ++y) {

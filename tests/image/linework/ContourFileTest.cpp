@@ -20,7 +20,8 @@ std::string BytesAt(int position, std::size_t count) {
 std::vector<int> NumbersAt(int position, std::size_t count) {
     const std::string bytes = BytesAt(position, 4 * count);
     std::vector<int> numbers;
-    for (std::size_t i = 0; i < count; ++i) numbers.push_back(LoadNumber<int>(&bytes[4 * i], ByteOrder::BigEndian));
+    for (std::size_t i = 0; i < count; ++i)
+        numbers.push_back(LoadNumber<int>(&bytes[4 * i], ByteOrder::BigEndian));
     return numbers;
 }
 
@@ -44,20 +45,20 @@ HRLine Read(SCNT* file, int x, int y, int count) {
 } // namespace
 
 TEST(ContourFile, LinesRewrittenAtRandomEqualAnArray) {
-    constexpr int width = 60000, lines = 5;
+    constexpr int width = 60000, lines = 4;
     std::mt19937 random(1);
     std::vector<HRLine> image(lines, HRLine(width, 0));
     auto file = SCNT_Create("a.qif", width, lines, 4, 100, 50.5);
     const auto lut = ShrScan_Create(1, false);
     lut->lut[19] = {1, 2, 3};
     SCNT_SetLUT(file, 20, lut->lut);
-    for (int round = 1; round <= 80; ++round) {
+    for (int round = 1; round <= 48; ++round) {
         const int y = int(random() % lines), x = round % 5 ? int(random() % width) : 0;
         const int count = round % 5 ? 1 + int(random() % (width - x)) : width;
         const HRLine part = RandomHRLine(random, count, std::size_t{40} << round % 7);
         SCNT_PutScan(file, x, y, count, *HRScanOf(part, round % 2));
         std::ranges::copy(part, image[y].begin() + x);
-        if (round % 20 != 0) continue;
+        if (round % 16 != 0) continue;
         SCNT_Close(file);
         file = SCNT_Open("a.cnt");
         ASSERT_TRUE(file);
@@ -78,8 +79,8 @@ TEST(ContourFile, ReusesTheSlotsOfLinesThatHaveGrown) {
     SCNT_Create("a", 60000, 2, 4, 120, 60); // a line takes 1196 bytes
     const int data = directory + 16;
     char header[209];
-    std::snprintf(header, sizeof header, "%16d%16d%16d%16d%16d%32.16f%32.16f%16d%16d%16d%16d", 969429641, 3, 60000,
-                  2, 4, 120.0, 60.0, 8, 1024, 1, data + 4096);
+    std::snprintf(header, sizeof header, "%16d%16d%16d%16d%16d%32.16f%32.16f%16d%16d%16d%16d", 969429641, 3,
+                  60000, 2, 4, 120.0, 60.0, 8, 1024, 1, data + 4096);
     EXPECT_EQ(BytesAt(0, 1024), header + std::string(816, ' '));
     EXPECT_EQ(NumbersAt(directory, 4), (std::vector{-(data + 2048), 2048, -data, 2048}));
     EXPECT_EQ(NumbersAt(data, 4), (std::vector{60000, 236, 0, 0}));

@@ -10,8 +10,8 @@ class RefinedFile : public SImageFile {
 public:
     // Either gives the image its sizes; with the second alone the base is white.
     bool OpenBase(SImage& image, std::string_view name);
-    bool SetBase(SImage& image, std::int32_t width, std::int32_t height, std::int32_t channels, double linesCMx,
-                 double linesCMy);
+    bool SetBase(SImage& image, std::int32_t width, std::int32_t height, std::int32_t channels,
+                 double linesCMx, double linesCMy);
 
     bool Read(SImage& image, const SImageSpan& span, SScan& scan) final;
     static bool NoCreate(SImage&, std::string_view) { return false; }

@@ -35,8 +35,8 @@ bool SIqhfR_Open(SImage& image, std::string_view) {
     level.Catch();
     const SQHF* tree = file.quadtree;
     if (!tree) return false;
-    const bool based = alone ? file.SetBase(image, SQHF_HoriRes(tree), SQHF_VertRes(tree), SQHF_Channels(tree),
-                                            SQHF_LinesCMx(tree), SQHF_LinesCMy(tree))
+    const bool based = alone ? file.SetBase(image, SQHF_HoriRes(tree), SQHF_VertRes(tree),
+                                            SQHF_Channels(tree), SQHF_LinesCMx(tree), SQHF_LinesCMy(tree))
                              : file.OpenBase(image, name);
     if (!based) return false;
     file.MakeLine(image);

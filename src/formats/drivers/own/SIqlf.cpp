@@ -5,9 +5,9 @@
 #include "containers/progress/SNotiDur.h"
 #include "formats/common/LineworkFile.h"
 #include "formats/drivers/Drivers.h"
-#include "image/SIqifOptions.h"
 #include "formats/own/SQLF.h"
 #include "formats/own/SQuadT.h"
+#include "image/SIqifOptions.h"
 
 #include <algorithm>
 #include <vector>
@@ -36,8 +36,9 @@ void ShowProgress() {
             return !stopped;
         },
         [] {
- SNotiDur_NotifyIteration(~0u); // ends one that was broken off
- Tell(3); });
+            SNotiDur_NotifyIteration(~0u); // ends one that was broken off
+            Tell(3);
+        });
 }
 
 class File : public LineworkFile {
@@ -68,7 +69,8 @@ public:
         const bool thresholds = blackAndWhite && !scan.rChannel;
         line.clear();
         ForEachIndexRun(image, scan, 255, [&](std::uint8_t index, std::size_t length) {
-            line.push_back({thresholds ? std::uint8_t{index < 128} : index, static_cast<std::uint8_t>(length)});
+            line.push_back(
+                {thresholds ? std::uint8_t{index < 128} : index, static_cast<std::uint8_t>(length)});
         });
         SQLF_PutRuns(*qlf, line);
         if (SQLF_qlfError != SQLFError::None) SImage_imgError = imgWriteFailed;
