@@ -3,5 +3,5 @@
 
 #include "raster/VBasis.h"
 
-// Quick takes the nearest pixel; else sizes below 2 can't be allocated.
+// Quick takes the nearest pixel. A width or height below 2 can't be allocated.
 Owned<VFilter> VScale_Create(Owned<VFilter> input, bool quick, std::int32_t width, std::int32_t height);

@@ -1,0 +1,1 @@
+target_compile_definitions(test_screening PRIVATE OMBRISK="${CMAKE_SOURCE_DIR}/standins/ombrisk")
