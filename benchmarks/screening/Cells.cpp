@@ -10,14 +10,16 @@ SHlfGenScreen RoundDots(std::int32_t edge, double step) {
             .spot = SHlfGen_GetStdRasterFunc(SHlfGenShape::Circle, false)};
 }
 
-const Row regular("screen: a regular cell of 1200 x 1200", "a spot value for each pixel", 1, [] {
-    const SHlfGenScreen screen = RoundDots(1200, 24);
-    Compare([&] { Require(bool(SHlfGen_GenerateRaster(screen)), "a regular cell"); },
-            [&] {
-                for (int y = 0; y < 1200; ++y)
-                    for (int x = 0; x < 1200; ++x) Keep(screen.spot(x / 600.0 - 1, y / 600.0 - 1, 1));
-            });
-});
+const Row regular("screen: a regular cell of 1200 x 1200", "a spot value for each pixel",
+                  {1, "a buffer of this size is a temporary file"}, [] {
+                      const SHlfGenScreen screen = RoundDots(1200, 24);
+                      Compare([&] { Require(bool(SHlfGen_GenerateRaster(screen)), "a regular cell"); },
+                              [&] {
+                                  for (int y = 0; y < 1200; ++y)
+                                      for (int x = 0; x < 1200; ++x)
+                                          Keep(screen.spot(x / 600.0 - 1, y / 600.0 - 1, 1));
+                              });
+                  });
 
 const Row hybrid("screen: a hybrid cell of 11,552 dots", "one of 2,888", 6, [] {
     const auto generate = [](std::int32_t edge) {
