@@ -224,7 +224,7 @@ class Operator(unittest.TestCase):
             with self.subTest(state, signal=number):
                 self.bring_into(state)
                 self.plant.process.send_signal(number)
-                self.assertTrue(os.WIFSTOPPED(os.waitpid(self.plant.process.pid, os.WUNTRACED)[1]))
+                self.plant.wait(lambda: os.waitid(os.P_PID, self.plant.process.pid, os.WSTOPPED | os.WNOHANG))
                 self.assertEqual((self.plant.beams(), self.plant.events()[-1] in ("STOP", "DIRE")), ([], True))
                 self.plant.wait(lambda: self.front_end.signals["31_LASER_CLOSE_SHUTTER"])
                 self.plant.process.send_signal(signal.SIGCONT)

@@ -130,13 +130,16 @@ class Trickles(unittest.TestCase):
         self.sent = 0
 
     def check_the_stop(self):
+        def stopped():
+            events = self.plant.events()
+            return "STOP" in events[events.index("PREP"):]
         self.plant.wait(lambda: "PREP" in self.plant.events())
         begun = self.sent
         self.plant.wait(lambda: self.sent > begun + 100)
         self.plant.front_end.stop(emergency=True)
         asked = self.sent
-        self.plant.wait(lambda: "STOP" in self.plant.events() or self.sent > asked + 1000)
-        self.assertIn("STOP", self.plant.events())
+        self.plant.wait(lambda: stopped() or self.sent > asked + 500)
+        self.assertTrue(stopped())
 
     def test_a_sender(self):
         data, ended = b"".join(self.job.stream()), threading.Event()
