@@ -2,6 +2,7 @@
 #include "base/files/DirAcces.h"
 #include "base/files/OutIn.h"
 #include "base/messages/Messages.h"
+#include "formats/drivers/devices/SIextern.h"
 #include "image/SImageNames.h"
 
 #include <algorithm>
@@ -105,6 +106,8 @@ void BuildList() {
     for (const Row& row : rows) {
         if (row.forRip || !rip) known->push_back({EntryOf(row)});
     }
+    for (SImageFormatEntry entry; SIextern_Format(entry.description, entry.suffix, entry.expression);)
+        known->push_back({entry});
     for (const SImageDriver& driver : *drivers) {
         if (driver.listClass != ' ') known->push_back({driver.entry});
     }

@@ -5,6 +5,7 @@
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
+#include "formats/drivers/devices/SIextern.h"
 
 #include <algorithm>
 #include <cmath>
@@ -92,6 +93,7 @@ SImageFormatCode Device(std::string_view baseName) {
 
 SImageFormatCode Recognize(std::string_view baseName, std::string_view suffix) {
     if (const SImageFormatCode code = BuiltIn(baseName, suffix); code != None) return code;
+    if (SIextern_RecognizeFormat(suffix)) return Extern;
     if (suffix == ".dev") return Device(baseName);
     for (auto code = SImage_firstRegistered; SImage_GetDriver(code);
          code = static_cast<SImageFormatCode>(static_cast<int>(code) + 1)) {

@@ -177,14 +177,15 @@ void RemoveOlderFile(SImage& image) {
 std::string StampOf(const std::string& path) {
     struct stat status;
     if (lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return "";
-    return SPrintf_Format("%d %d %d", status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+    return SPrintf_Format("%d %d %d %d", status.st_ino, status.st_size, status.st_mtim.tv_sec,
+                          status.st_mtim.tv_nsec);
 }
 
-// A refused create leaves the older file that it hasn't touched.
-void RemoveNewFiles(SImageState& state, bool begun) {
+// An older file that nobody has touched stays.
+void RemoveNewFiles(SImageState& state) {
     for (const auto& file : std::exchange(state.newFiles, {})) {
         const std::string stamp = StampOf(file.path);
-        if (!stamp.empty() && (begun || stamp != file.older)) DirAcces_RemoveFile(file.path);
+        if (!stamp.empty() && stamp != file.older) DirAcces_RemoveFile(file.path);
         temporaries->erase(file.path);
     }
 }
@@ -214,7 +215,8 @@ void GiveUp(SImage& image) {
     if (image.inner) GiveUp(*image.inner);
     image.file = nullptr;
     image.inner = nullptr;
-    RemoveNewFiles(state, std::exchange(state.ready, false));
+    state.ready = false;
+    RemoveNewFiles(state);
     level.End();
     SImage_imgError = error;
 }
@@ -308,6 +310,11 @@ std::string SImage_NewFile(SImage& image, std::string_view name) {
         temporaries->insert(file.path);
     }
     return state.newFiles.emplace_back(std::move(file)).path;
+}
+
+void SImage_NewFileInPlace(SImage& image, std::string_view name) {
+    const std::string path(name);
+    SImage_StateOf(image).newFiles.push_back({path, path, StampOf(path)});
 }
 
 // ---- For callers ----------------------------------------------------------------------------------------
@@ -404,7 +411,6 @@ void SImage_Close(Owned<SImage>& image) {
 
 void SImage_Discard(Owned<SImage>& image) {
     if (!image) return;
-    const ErrorLevel level;
     GiveUp(*image);
     image = nullptr;
 }

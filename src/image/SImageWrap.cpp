@@ -1,8 +1,6 @@
 // Images that stand for others.
 #include "image/SImageParts.h"
 
-#include <type_traits>
-
 namespace {
 
 // Shows what a call has changed in the inner image.
@@ -13,27 +11,32 @@ void Follow(SImage& image, const SImage& inner) {
 }
 
 template <auto slot, class Result, class... Values> Result Forward(SImage& image, Values... values) {
+    return (*image.inner.*slot)(*image.inner, values...);
+}
+
+template <auto slot, class Result, class... Values> Result ForwardScan(SImage& image, Values... values) {
     struct After {
         SImage& image;
         ~After() { Follow(image, *image.inner); }
     } const after{image};
-    SImage& inner = *image.inner;
-    if (inner.channelSelectable) inner.selectedChannels = image.selectedChannels;
-    return (inner.*slot)(inner, values...);
+    if (image.inner->channelSelectable) image.inner->selectedChannels = image.selectedChannels;
+    return Forward<slot, Result, Values...>(image, values...);
 }
 
-template <auto slot, class Result, class... Values>
+// A default stays, so that callers see what isn't served.
+template <bool scans, auto slot, class Result, class... Values>
 void Lead(SImage& image, Result (*inners)(SImage&, Values...)) {
-    // The defaults of the output intent work with the other procedures.
-    image.*slot = inners == SImageProcs{}.*slot ? inners : Forward<slot, Result, Values...>;
+    image.*slot = inners == SImageProcs{}.*slot ? inners
+                  : scans                       ? ForwardScan<slot, Result, Values...>
+                                                : Forward<slot, Result, Values...>;
 }
 
-template <auto... slots> void LeadAll(SImage& image) {
-    (Lead<slots>(image, (*image.inner).*slots), ...);
+template <bool scans, auto... slots> void LeadAll(SImage& image) {
+    (Lead<scans, slots>(image, *image.inner.*slots), ...);
 }
 
 void AddChannels(SImage& image, std::int32_t count) {
-    Forward<&SImageProcs::addChannels, void>(image, count);
+    ForwardScan<&SImageProcs::addChannels, void>(image, count);
     image.channels = image.inner->channels;
     image.selectedChannels = image.inner->selectedChannels;
 }
@@ -62,10 +65,10 @@ void SImage_StandFor(SImage& image, Owned<SImage> inner) {
     image.inner = std::move(inner);
 
     using P = SImageProcs;
-    LeadAll<&P::readScan, &P::readHRScan, &P::skipScan, &P::writeScan, &P::getScan, &P::getColumn,
-            &P::putScan, &P::putColumn, &P::getLUT, &P::setLUT, &P::getEmbeddedProfile, &P::getOutputIntent,
-            &P::setOutputIntent, &P::putTag, &P::getTag, &P::destroyTag, &P::getFirstTag, &P::getNextTag,
-            &P::tagSize>(image);
+    LeadAll<true, &P::readScan, &P::readHRScan, &P::skipScan, &P::writeScan, &P::getScan, &P::getColumn,
+            &P::putScan, &P::putColumn>(image);
+    LeadAll<false, &P::getLUT, &P::setLUT, &P::getEmbeddedProfile, &P::getOutputIntent, &P::setOutputIntent,
+            &P::putTag, &P::getTag, &P::destroyTag, &P::getFirstTag, &P::getNextTag, &P::tagSize>(image);
     if (image.inner->addChannels != SImage_NullAddChannels) image.addChannels = AddChannels;
 }
 

@@ -320,7 +320,8 @@ TEST_P(Contract, ReadsInEveryOrder) {
         SCOPED_TRACE("order " + std::to_string(int(order)));
         ASSERT_TRUE(trying.Shows(picture, order));
         EXPECT_TRUE(trying.Shows(picture, order, {.form = Form::Runs}));
-        EXPECT_TRUE(trying.Shows(ChannelsOf(picture, {0}), order, {.channels = 1}));
+        if (!trying.driver.without.has(Trial::FewChannels))
+            EXPECT_TRUE(trying.Shows(ChannelsOf(picture, {0}), order, {.channels = 1}));
         if (InSequence(order)) EXPECT_TRUE(trying.Shows(picture, order, {.skipped = &picture}));
         if (trying.driver.colours < 0) EXPECT_TRUE(trying.Shows(picture, order, {.form = Form::Bits}));
 

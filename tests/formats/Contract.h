@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdint>
 #include <ostream>
 #include <string>
@@ -28,7 +29,10 @@ struct Picture {
     const std::uint8_t& at(int x, int y, int channel) const {
         return const_cast<Picture*>(this)->at(x, y, channel);
     }
-    bool operator==(const Picture&) const = default;
+    bool operator==(const Picture& other) const { // some formats keep the resolution as a text
+        return width == other.width && channels == other.channels && bytes == other.bytes &&
+               std::abs(linesCMx - other.linesCMx) + std::abs(linesCMy - other.linesCMy) < 1e-9;
+    }
 };
 
 // Runs of all lengths, of any bytes or of so many colours without 0 and 255; -1: of 0 and 255 only.
@@ -49,6 +53,7 @@ enum class Trial : std::uint8_t {
     FullDisk,      // an error, and no file
     TemporaryName, // nothing has the final name before the close
     EarlyClose,    // an image whose last lines weren't written can be read
+    FewChannels,   // a scan with fewer channels than the image gets the first
     Indices,       // of an indexed format: numbers and a table, in both directions
 };
 

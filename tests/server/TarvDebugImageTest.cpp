@@ -140,5 +140,5 @@ TEST(TarvDebugImage, CostsOnlyTheImagesWhenItFails) {
     testing::internal::CaptureStderr();
     EXPECT_FALSE(TarvDebugImage_Create(parameters(1, 1)));
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "Cannot create debug image: /nowhere/job%d_1.qtf (SBlckFil_error = 1)\n");
+              "Cannot create debug image: /nowhere/job%d_1.qtf (SImage.imgError = 7)\n");
 }

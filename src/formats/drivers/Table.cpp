@@ -8,11 +8,11 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Rgb:
         return nullptr; // &SIrgb_format
     case Qif:
-        return nullptr; // &SIqif_format
+        return &SIqif_format;
     case Qlf:
         return &SIqlf_format;
     case Window:
-        return nullptr; // &SIwindow_format
+        return &SIwindow_format;
     case Tf:
         return nullptr; // &SItf_format
     case Rla:
@@ -20,7 +20,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Tga:
         return nullptr; // &SItga_format
     case Pixmap:
-        return nullptr; // &SIpixmap_format
+        return &SIpixmap_format;
     case Rn6:
         return nullptr; // &SI6rn_format
     case Tiff:
@@ -37,7 +37,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Stork:
         return nullptr; // &SIstork_format
     case Pipe:
-        return nullptr; // &SIpipe_format
+        return &SIpipe_format;
     case Yade:
         return nullptr; // &SIyade_format
     case NullDevice:
@@ -65,7 +65,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case NativeCT:
         return nullptr; // &SInatiCT_format
     case Extern:
-        return nullptr; // &SIextern_format
+        return &SIextern_format;
     case TitCT:
         return nullptr; // &SITitCT_format
     case TitLW:
@@ -81,7 +81,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Cnt:
         return &SIcntR_format;
     case Qgf:
-        return nullptr; // &SIqgf_format
+        return &SIqgf_format;
     case Qtf:
         return &SIqtf_format;
     case Ldf:

@@ -1,21 +1,17 @@
 #include "image/storage/SQIFinfo.h"
 
 #include "base/files/DirAcces.h"
-#include "base/files/FileReplacement.h"
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
-#include "base/numbers/BConvert.h"
 #include "base/process/Processe.h"
 #include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
 #include "image/storage/SQIF.h"
-#include "ipc/SPipes.h"
+#include "image/storage/TagValues.h"
 
 #include <algorithm>
 
 namespace {
-
-constexpr std::size_t mostPacked = 30'000;
 
 // No slash of the caller's ends the pattern or the replacement.
 std::string EscapeSlashes(std::string_view text) {
@@ -32,7 +28,7 @@ std::string EscapeSlashes(std::string_view text) {
 
 void SQIFinfo_SaveBuffer(SQIF* file, std::string_view name, BytesIn buffer) {
     if (!file) return;
-    SQIF_TagInsertOrReplace(*file, name, buffer.empty() ? BytesIn(std::string_view("  ")) : buffer);
+    SQIF_TagInsertOrReplace(*file, name, TagValues_NotEmpty(buffer));
 }
 
 bool SQIFinfo_LoadBuffer(SQIF* file, std::string_view name, std::string& buffer) {
@@ -56,25 +52,16 @@ void SQIFinfo_SaveInteger(SQIF* file, std::string_view name, std::int32_t value)
 
 bool SQIFinfo_LoadInteger(SQIF* file, std::string_view name, std::int32_t& value) {
     std::string text;
-    if (!SQIFinfo_LoadString(file, name, text)) return false;
-    std::string_view rest = text;
-    std::int32_t read = 0;
-    if (!BConvert_StrToInt(rest, read) || rest.starts_with('.')) return false; // a real number
-    value = read;
-    return true;
+    return SQIFinfo_LoadString(file, name, text) && TagValues_ReadInteger(text, value);
 }
 
 void SQIFinfo_SaveReal(SQIF* file, std::string_view name, double value) {
-    std::string text;
-    BConvert_RealToStr(text, 20, -12, value);
-    SQIFinfo_SaveString(file, name, text);
+    SQIFinfo_SaveString(file, name, TagValues_TextOf(value));
 }
 
 bool SQIFinfo_LoadReal(SQIF* file, std::string_view name, double& value) {
     std::string text;
-    if (!SQIFinfo_LoadString(file, name, text)) return false;
-    std::string_view rest = text;
-    return BConvert_StrToReal(rest, value);
+    return SQIFinfo_LoadString(file, name, text) && TagValues_ReadReal(text, value);
 }
 
 void SQIFinfo_RemoveId(SQIF* file, std::string_view name) {
@@ -82,16 +69,8 @@ void SQIFinfo_RemoveId(SQIF* file, std::string_view name) {
 }
 
 bool SQIFinfo_SaveFileContent(SQIF* file, std::string_view name, std::string_view path) {
-    if (!file) return false;
-    std::string packed(mostPacked + 1, '\0');
-    {
-        const ErrorLevel level;
-        FileIO output = SPipes_PipeOpen("gzip < " + ShellQuote(path), FileAccessMode::Read);
-        if (!output) return false;
-        FileIO_Read(output, packed.data(), packed.size());
-        packed.resize(FileIO_bytesTransferred);
-        if (!SPipes_PipeCloseWithStatus(output) || packed.size() > mostPacked) return false;
-    }
+    std::string packed;
+    if (!file || !TagValues_PackFile(path, packed)) return false;
     const ErrorLevel level;
     SQIFinfo_SaveBuffer(file, name, packed);
     return Messages_ErrorCount(true) == 0;
@@ -99,15 +78,7 @@ bool SQIFinfo_SaveFileContent(SQIF* file, std::string_view name, std::string_vie
 
 bool SQIFinfo_LoadFileContent(SQIF* file, std::string_view name, std::string_view path) {
     std::string packed;
-    if (!SQIFinfo_LoadBuffer(file, name, packed)) return false;
-    const ErrorLevel level;
-    FileReplacement replacement(path);
-    if (!replacement.file()) return false;
-    FileIO input = SPipes_PipeOpen("gunzip > " + ShellQuote(replacement.temporary()), FileAccessMode::Write);
-    if (!input) return false;
-    FileIO_Write(input, packed.data(), packed.size());
-    const bool written = FileIO_ioError == ioNone;
-    return replacement.Finish(SPipes_PipeCloseWithStatus(input) && written);
+    return SQIFinfo_LoadBuffer(file, name, packed) && TagValues_UnpackFile(packed, path);
 }
 
 bool SQIFinfo_PatchFileContent(SQIF* file, std::string_view name, std::string_view pattern,

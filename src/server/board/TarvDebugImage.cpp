@@ -2,11 +2,10 @@
 
 #include "base/files/DirAcces.h"
 #include "base/files/OutIn.h"
-#include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
+#include "image/SImage.h"
 #include "image/SScan.h"
-#include "image/storage/STileFil.h"
 
 #include <algorithm>
 #include <bitset>
@@ -15,12 +14,6 @@
 #include <vector>
 
 namespace {
-
-struct Image {
-    Owned<STileFil> file;
-    std::string name;
-    std::string temporary; // its name until it is closed
-};
 
 // Where a beam's tracks come from, and where they go.
 struct Beam {
@@ -36,14 +29,15 @@ struct TarvDebugImage {
     std::int64_t height = 0;
     std::int64_t linesPerRotation = 1;
     double advancePerRotation = 0;
-    std::vector<Beam> beams;   // those that are engraved
-    std::vector<Image> images; // none after one of them failed
-    Owned<SScan> scan;         // one line
+    std::vector<Beam> beams;           // those that are engraved
+    std::vector<Owned<SImage>> images; // none after one of them failed
+    Owned<SScan> scan;                 // one line
     std::int64_t rotations = 0;
     double advancePos = 0; // of the next rotation
 };
 
 void Free(TarvDebugImage* images) noexcept {
+    for (auto& image : images->images) SImage_Discard(image); // they were never closed
     FreeRecord(images);
 }
 
@@ -71,22 +65,18 @@ std::string ImageName(const ImageParameters& parameters, std::string_view ending
 }
 
 bool AddImage(TarvDebugImage& set, const ImageParameters& parameters, std::string_view ending) {
-    const std::string directory = ImageDirectory();
-    std::string temporary;
-    SFilMisc_CreateTmpNameWD(temporary, "");
-    Image& image = set.images.emplace_back();
-    image.name = DirAcces_IncludePath(directory, ImageName(parameters, ending));
-    image.temporary = DirAcces_IncludePath(directory, temporary);
-    STileFilParams params;
-    params.width = static_cast<std::int32_t>(set.pixels);
-    params.height = static_cast<std::int32_t>(set.height);
-    params.linesCMx = parameters.linesCMx;
-    params.linesCMy = parameters.linesCMy;
-    image.file = STileFil_Create(image.temporary, STileFilPattern::Rows, params);
-    if (!image.file)
-        Warn(SPrintf_Format("Cannot create debug image: %s (SBlckFil_error = %d)", image.name,
-                            static_cast<unsigned>(SBlckFil_error)));
-    return bool(image.file);
+    const std::string name = DirAcces_IncludePath(ImageDirectory(), ImageName(parameters, ending));
+    SImage_SetLineRes(parameters.linesCMx, parameters.linesCMy);
+    auto image =
+        SImage_Create(name, static_cast<std::int32_t>(set.pixels), static_cast<std::int32_t>(set.height), 1,
+                      SImageAccess::Write, SImageScanOrder::Random, "");
+    if (!image) {
+        Warn(SPrintf_Format("Cannot create debug image: %s (SImage.imgError = %d)", name,
+                            unsigned{SImage_imgError}));
+        return false;
+    }
+    set.images.push_back(std::move(image));
+    return true;
 }
 
 bool AddImages(TarvDebugImage& set, const ImageParameters& parameters) {
@@ -109,7 +99,7 @@ bool AddImages(TarvDebugImage& set, const ImageParameters& parameters) {
 }
 
 void Discard(TarvDebugImage& set) {
-    for (Image& image : set.images) STileFil_Discard(image.file);
+    for (auto& image : set.images) SImage_Discard(image);
     set.images.clear();
 }
 
@@ -144,9 +134,9 @@ void TarvDebugImage_WriteBuffer(TarvDebugImage* images, BytesIn buffer) {
             line[x] = static_cast<std::uint8_t>(~bytes[x * TarvNumBeams + beam.lane]);
         const std::int64_t row = set.height - 1 - beam.line - set.rotations * set.linesPerRotation;
         if (row < 0) continue;
-        STileFil_PutHScan(*set.images[beam.image].file, 0, static_cast<std::int32_t>(row),
-                          static_cast<std::int32_t>(set.pixels), set.scan);
-        written = written && SBlckFil_error == SBlckFilError::None;
+        SImage& image = *set.images[beam.image];
+        image.putScan(image, 0, static_cast<std::int32_t>(row), image.horiRes, set.scan);
+        written = written && SImage_imgError <= imgNoScan;
     }
     for (std::size_t lane = 0; lane < TarvNumBeams; ++lane) {
         std::uint8_t any = 0;
@@ -158,7 +148,7 @@ void TarvDebugImage_WriteBuffer(TarvDebugImage* images, BytesIn buffer) {
     ++set.rotations;
     set.advancePos += set.advancePerRotation;
     if (written) return;
-    Warn("Cannot write debug image: " + set.images[0].name);
+    Warn("Cannot write debug image: " + set.images[0]->name);
     Discard(set); // on a full disk others need the room
 }
 
@@ -177,22 +167,17 @@ void TarvDebugImage_SetCurrentAdvancePos(TarvDebugImage* images, double position
 }
 
 void TarvDebugImage_GetFilename(const TarvDebugImage* images, TextOut name) {
-    name.set(images && !images->images.empty() ? images->images[0].name : "");
+    name.set(images && !images->images.empty() ? images->images[0]->name : "");
 }
 
 void TarvDebugImage_Close(Owned<TarvDebugImage>& images, bool remove) {
     if (!images) return;
     const ErrorLevel level;
     if (remove) Discard(*images);
-    for (Image& image : images->images) {
-        STileFil_Close(image.file);
-        if (SBlckFil_error == SBlckFilError::None) {
-            DirAcces_ChMod(image.temporary, 0666);
-            DirAcces_AtomicRename(image.temporary, image.name);
-        } else {
-            DirAcces_RemoveFile(image.temporary);
-            Warn("Cannot write debug image: " + image.name);
-        }
+    for (auto& image : images->images) {
+        const std::string name = image->name;
+        SImage_Close(image);
+        if (SImage_imgError != imgNone) Warn("Cannot write debug image: " + name);
     }
     images = nullptr;
 }

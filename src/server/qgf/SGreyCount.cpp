@@ -3,6 +3,8 @@
 #include "base/files/BOutIn.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "formats/drivers/own/SIqgf.h"
+#include "image/SImgTag.h"
 #include "image/SScan.h"
 
 #include <algorithm>
@@ -51,6 +53,58 @@ Owned<SGreyCount> SGreyCount_Create(std::size_t channels) {
     auto counts = MakeOwned<SGreyCount>(true);
     counts->channels.resize(std::min(channels, mostChannels), GreyLevelCount{});
     return counts;
+}
+
+namespace {
+
+void AddChannel(SGreyCount& counts, bool found, std::string_view text) {
+    GreyLevelCount read;
+    counts.channels.push_back(found && SGreyCount_ParseGreyLevelCount(text, read) ? std::optional(read)
+                                                                                  : std::nullopt);
+}
+
+Owned<SGreyCount> LoadStored(SImage& image) {
+    auto counts = MakeOwned<SGreyCount>();
+    std::string text;
+    if (image.format == SImageFormatCode::Qtf) {
+        for (std::int32_t c = 0; c < image.channels; ++c) {
+            const bool found = SImgTag_LoadString(&image, "GREYLEVELCOUNT_" + std::to_string(c), text);
+            AddChannel(*counts, found, text);
+        }
+    } else if (image.format == SImageFormatCode::Qgf) {
+        if (!SIqgf_GetGreyLevelCount(image, counts->channels.emplace_back().emplace())) return nullptr;
+    } else {
+        SGreyCount_GetFilename(image.name, text);
+        const BFileIO_Guard file(BFileIO_Open(text, FileAccessMode::Read));
+        if (!file) return nullptr;
+        while (counts->channels.size() < mostChannels && (BOutIn_ReadString(file, text) || !text.empty()))
+            AddChannel(*counts, true, text);
+    }
+    return counts;
+}
+
+Owned<SGreyCount> CountColours(SImage& image, const GreyLevelCount& indices) {
+    auto counts = SGreyCount_Create(static_cast<std::size_t>(image.channels));
+    counts->saveable = false;
+    std::size_t colours = 0, channels = 0;
+    SImageLUT lut;
+    image.getLUT(image, colours, channels, lut);
+    for (std::size_t index = 0; index < std::min(colours, lut.size()); ++index) {
+        for (std::size_t c = 0; c < std::min(channels, mostChannels); ++c)
+            SGreyCount_AddRun(counts, c, indices[index], lut[index][c]);
+    }
+    return counts;
+}
+
+} // namespace
+
+Owned<SGreyCount> SGreyCount_Load(SImage* image) {
+    if (!image) return nullptr;
+    const ErrorLevel level;
+    auto counts = LoadStored(*image);
+    if (!counts || !image->indexed) return counts;
+    GreyLevelCount indices;
+    return SGreyCount_GetGreyLevelCount(counts, 0, indices) ? CountColours(*image, indices) : nullptr;
 }
 
 void SGreyCount_Destroy(Owned<SGreyCount>& counts) {
