@@ -10,6 +10,7 @@
 #include "image/SImageNames.h"
 #include "image/SImageParts.h"
 #include "image/SIqifOptions.h"
+#include "image/storage/SISCache.h"
 #include "image/storage/SQIF.h"
 
 #include <algorithm>
@@ -255,6 +256,7 @@ void SImage_Body() {
     if (std::exchange(done, true)) return;
     Messages_Body();
     SQIF_Body();
+    SISCache_Body();
     Processe_InstallTerminationProcedure(SImage_RemoveTmpFiles);
 }
 

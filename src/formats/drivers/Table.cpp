@@ -67,11 +67,11 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Extern:
         return &SIextern_format;
     case TitCT:
-        return nullptr; // &SITitCT_format
+        return &SITitCT_format;
     case TitLW:
-        return nullptr; // &SITitLW_format
+        return &SITitLW_format;
     case TitHC:
-        return nullptr; // &SITitHC_format
+        return &SITitHC_format;
     case TitFP:
         return nullptr; // &SITitFP_format
     case QhfR:
