@@ -73,7 +73,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case TitHC:
         return &SITitHC_format;
     case TitFP:
-        return nullptr; // &SITitFP_format
+        return &SITitFP_format;
     case QhfR:
         return &SIqhfR_format;
     case QhfX:

@@ -73,6 +73,10 @@ bool PrepareRows(STiffLib& file, bool bottomTop) {
     file.directRows = STiffLib_RandomSequencePossible(info);
     file.keepsStrip = file.fromYCbCr;
 
+    if (bottomTop && info.compression == COMPRESSION_OJPEG && info.rowsPerStrip < info.length) {
+        return Refuse(file,
+                      "Sequence 'bottomTop' not possible: old-style JPEG"); // libtiff would mix up the strips
+    }
     if (bottomTop && !file.directRows) {
         const std::string impossible = "Sequence 'bottomTop' not possible:";
         if (planar) return Refuse(file, impossible + " planarConfiguration # 1");

@@ -35,6 +35,7 @@ const std::uint8_t* RowOfStrip(STiffLib& file, std::uint32_t row) {
         return reinterpret_cast<std::uint8_t*>(file.strip.data()) + index * file.rowSize;
     };
     if (file.firstRowHeld != first) {
+        if (file.info.compression == COMPRESSION_OJPEG && first < file.firstRowHeld) return nullptr;
         file.firstRowHeld = -1;
         if (count > largestConvertedStrip / file.rowSize) return nullptr;
         file.strip.resize((count * file.rowSize + 3) / 4);

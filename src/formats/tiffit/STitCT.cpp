@@ -54,7 +54,9 @@ TitImage Exchanged(TitImage image) {
 }
 
 void LayOut(STitCT& file, const TitImage& stored, const TitCoding& coding) {
-    const auto padded = [&](std::int64_t size) { return (size + coding.padding - 1) / coding.padding * coding.padding; };
+    const auto padded = [&](std::int64_t size) {
+        return (size + coding.padding - 1) / coding.padding * coding.padding;
+    };
     file.interleave = coding.interleave;
     file.orientation = stored.orientation;
     file.channels = static_cast<std::size_t>(stored.channels);
@@ -68,12 +70,14 @@ void LayOut(STitCT& file, const TitImage& stored, const TitCoding& coding) {
 bool Seek(STitCT& file, std::size_t channel, std::size_t x, std::int32_t y, std::size_t count) {
     const std::int64_t width = file.page.ownWidth, height = file.page.ownHeight;
     const std::int64_t row = file.orientation >= 3 && file.orientation <= 6 ? y : height - 1 - y;
-    const auto column = Mirrored(file) ? width - static_cast<std::int64_t>(x + count) : static_cast<std::int64_t>(x);
+    const auto column =
+        Mirrored(file) ? width - static_cast<std::int64_t>(x + count) : static_cast<std::int64_t>(x);
     const auto c = static_cast<std::int64_t>(channel), channels = static_cast<std::int64_t>(file.channels);
     const std::int64_t position =
-        file.dataOffset + (file.interleave == TitInterleave::Pixels  ? row * file.lineSize + column * channels
-                           : file.interleave == TitInterleave::Lines ? row * file.lineSize + c * width + column
-                                                                     : c * (file.lineSize * height / channels) + row * width + column);
+        file.dataOffset + (file.interleave == TitInterleave::Pixels ? row * file.lineSize + column * channels
+                           : file.interleave == TitInterleave::Lines
+                               ? row * file.lineSize + c * width + column
+                               : c * (file.lineSize * height / channels) + row * width + column);
     if (std::exchange(file.position, position) == position) return true;
     FileIO_Seek64(file.file, position, SeekOrigin::Start);
     return FileIO_ioError == ioNone;
@@ -104,7 +108,8 @@ bool GetLine(STitCT& file, std::int32_t x, std::int32_t y, std::int32_t count, S
     const bool interleaved = file.interleave == TitInterleave::Pixels && file.channels > 1;
     if (interleaved && part.count != 0) {
         file.bytes.resize(part.count * file.channels);
-        if (!Seek(file, 0, part.first, line, part.count) || !Read(file, file.bytes.data(), file.bytes.size())) return false;
+        if (!Seek(file, 0, part.first, line, part.count) || !Read(file, file.bytes.data(), file.bytes.size()))
+            return false;
     }
     for (std::size_t c = 0; c < file.channels; ++c) {
         std::uint8_t* to = ChannelOf(file, scan, c);
@@ -117,7 +122,9 @@ bool GetLine(STitCT& file, std::int32_t x, std::int32_t y, std::int32_t count, S
             return false;
         }
         if (Mirrored(file)) Mirror(to, to, part.count);
-        if (file.readLUT) std::transform(to, to + part.count, to, [&lut = *file.readLUT](std::uint8_t value) { return lut[value]; });
+        if (file.readLUT)
+            std::transform(to, to + part.count, to,
+                           [&lut = *file.readLUT](std::uint8_t value) { return lut[value]; });
     }
     return true;
 }
@@ -142,13 +149,16 @@ bool PutLine(STitCT& file, std::int32_t x, std::int32_t y, std::int32_t pixels, 
             return false;
         }
     }
-    return !interleaved || (Seek(file, 0, first, y, count) && Write(file, file.bytes.data(), file.bytes.size()));
+    return !interleaved ||
+           (Seek(file, 0, first, y, count) && Write(file, file.bytes.data(), file.bytes.size()));
 }
 
 SISCache* CacheOf(STitCT& file) {
     if (!file.cache) {
-        const SImageAccess access = file.access == SImageAccess::Write && !file.blank ? SImageAccess::Update : file.access;
-        file.cache = SISCache_Create(access, file.page.width, file.page.height, static_cast<std::int32_t>(file.channels));
+        const SImageAccess access =
+            file.access == SImageAccess::Write && !file.blank ? SImageAccess::Update : file.access;
+        file.cache = SISCache_Create(access, file.page.width, file.page.height,
+                                     static_cast<std::int32_t>(file.channels));
         SISCache_DefineGetScanProc(file.cache, std::bind_front(GetLine, std::ref(file)));
         SISCache_DefinePutScanProc(file.cache, std::bind_front(PutLine, std::ref(file)));
     }
@@ -175,15 +185,18 @@ Span SpanOf(const STitCT& file, bool column, std::int32_t x, std::int32_t y, std
 
 bool Inside(const STitCT& file, const Span& span, const SScan& scan) {
     const TitPlacement& page = file.page;
-    return span.along >= 0 && span.along < page.width && span.line >= 0 && span.line < page.height && span.count > 0 &&
+    return span.along >= 0 && span.along < page.width && span.line >= 0 && span.line < page.height &&
+           span.count > 0 &&
            span.count <= (span.across ? page.height - span.line : page.width - span.along) &&
-           std::cmp_greater_equal(scan.channelCount, file.channels) && std::cmp_greater_equal(scan.allocLength, span.count);
+           std::cmp_greater_equal(scan.channelCount, file.channels) &&
+           std::cmp_greater_equal(scan.allocLength, span.count);
 }
 
 bool Get(STitCT& file, const Span& span, SScan& scan) {
-    const bool done = file.access != SImageAccess::Write && Inside(file, span, scan) &&
-                      (span.across ? SISCache_GetColumn(CacheOf(file), span.along, span.line, span.count, scan)
-                                   : LeaveCache(file) && GetLine(file, span.along, span.line, span.count, scan));
+    const bool done =
+        file.access != SImageAccess::Write && Inside(file, span, scan) &&
+        (span.across ? SISCache_GetColumn(CacheOf(file), span.along, span.line, span.count, scan)
+                     : LeaveCache(file) && GetLine(file, span.along, span.line, span.count, scan));
     scan.length = scan.entries = done ? static_cast<std::size_t>(span.count) : 0;
     scan.uniChannels = {};
     return done;
@@ -199,9 +212,11 @@ bool Put(STitCT& file, const Span& span, const SScan& scan) {
 // The half is added twice: with the usual range, 0 and 1 are both white.
 void MakeLUTs(STitCT& file, TitDotRange range) {
     auto& lut = file.readLUT.emplace();
-    for (int i = 0; i < 256; ++i) lut[i] = static_cast<std::uint8_t>(std::clamp(range.Lightness(i) + 0.5, 0.0, 255.0) + 0.5);
+    for (int i = 0; i < 256; ++i)
+        lut[i] = static_cast<std::uint8_t>(std::clamp(range.Lightness(i) + 0.5, 0.0, 255.0) + 0.5);
     for (int value = 0; value < 256; ++value) {
-        const auto nearest = std::ranges::min_element(lut, {}, [&](int read) { return std::abs(read - value); });
+        const auto nearest =
+            std::ranges::min_element(lut, {}, [&](int read) { return std::abs(read - value); });
         file.writeLUT[value] = static_cast<std::uint8_t>(nearest - lut.begin());
     }
 }
@@ -217,7 +232,8 @@ void STitCT_OverrideOrientation() {
     overrideOrientation = true;
 }
 
-Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, bool update, TitImage& image) {
+Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, bool update,
+                          TitImage& image) {
     const bool upright = std::exchange(overrideOrientation, false);
     TitReader reader;
     TitTagList tags;
@@ -225,7 +241,8 @@ Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, 
     TitImage stored = STitHDR_ImageOf(tags);
     TitImage placed = stored;
     TitPlacement page;
-    if (!STitPlace_Into(page, name, update ? TitOpenOptions{.noFP = true} : options, TitVariant::CTPixels, STitHDR_largestContone, placed)) {
+    if (!STitPlace_Into(page, name, update ? TitOpenOptions{.noFP = true} : options, TitVariant::CTPixels,
+                        STitHDR_largestContone, placed)) {
         return STitHDR_Fail(section, 1, name);
     }
     if (STitHDR_Integer(tags, TIFFTAG_BITSPERSAMPLE, 8) != 8) return STitHDR_Fail(section, 4, name);
@@ -233,9 +250,11 @@ Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, 
     if (upright) stored.orientation = placed.orientation = 1;
 
     TitCoding coding{.colours = STitHDR_TagAssign(STitHDR_SearchTag(tags, TIFFTAG_IT8COLORSEQUENCE))};
-    coding.interleave = static_cast<TitInterleave>(static_cast<int>(STitHDR_RecognizeTIFFitVariant(tags)) - 1);
+    coding.interleave =
+        static_cast<TitInterleave>(static_cast<int>(STitHDR_RecognizeTIFFitVariant(tags)) - 1);
     const std::int32_t padding = STitHDR_Integer(tags, TIFFTAG_IT8RASTERPADDING);
-    if (STitHDR_Integer(tags, TIFFTAG_COMPRESSION) == COMPRESSION_IT8CTPAD && STitHDR_IsPaddingCode(padding)) {
+    if (STitHDR_Integer(tags, TIFFTAG_COMPRESSION) == COMPRESSION_IT8CTPAD &&
+        STitHDR_IsPaddingCode(padding)) {
         coding.padding = 1 << padding;
     }
     auto file = MakeOwned<STitCT>();
@@ -266,12 +285,16 @@ Owned<STitCT> STitCT_Create(std::string_view name, const TitImage& image, const 
     LayOut(*file, stored, coding);
     const std::int64_t size = file->lineSize * stored.height;
 
-    TitTagList tags = STitHDR_ImageTags(stored, coding.colours, coding.padding > 1 ? COMPRESSION_IT8CTPAD : COMPRESSION_NONE);
-    STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_BITSPERSAMPLE, TIFF_SHORT, std::vector<double>(file->channels, 8)));
+    TitTagList tags = STitHDR_ImageTags(stored, coding.colours,
+                                        coding.padding > 1 ? COMPRESSION_IT8CTPAD : COMPRESSION_NONE);
+    STitHDR_AddTag(
+        tags, STitHDR_CreateTag(TIFFTAG_BITSPERSAMPLE, TIFF_SHORT, std::vector<double>(file->channels, 8)));
     STitHDR_AddShortOrLongTag(tags, TIFFTAG_STRIPBYTECOUNTS, TIFF_LONG, static_cast<double>(size));
-    STitHDR_AddShortOrLongTag(tags, TIFFTAG_PLANARCONFIG, TIFF_SHORT, planarCodes[static_cast<std::size_t>(coding.interleave)]);
+    STitHDR_AddShortOrLongTag(tags, TIFFTAG_PLANARCONFIG, TIFF_SHORT,
+                              planarCodes[static_cast<std::size_t>(coding.interleave)]);
     if (coding.padding > 1) {
-        STitHDR_AddShortOrLongTag(tags, TIFFTAG_IT8RASTERPADDING, TIFF_SHORT, std::countr_zero(static_cast<unsigned>(coding.padding)));
+        STitHDR_AddShortOrLongTag(tags, TIFFTAG_IT8RASTERPADDING, TIFF_SHORT,
+                                  std::countr_zero(static_cast<unsigned>(coding.padding)));
     }
     const std::vector<std::uint8_t> head = STitHDR_WriteTags(coding.order, tags);
     file->dataOffset = std::ssize(head);

@@ -1,7 +1,7 @@
 // TIFF/IT continuous tone: plain bytes, by pixels, lines or channels, in any of eight orientations.
 //
-// Callers see the image upright, row 0 at the bottom, in the order C, M, Y, K. What crosses the stored lines goes
-// through SISCache, so only up to its number of lines. Failures are raised in section "STitCT".
+// Callers see the image upright, row 0 at the bottom, in the order C, M, Y, K. What crosses the stored lines
+// goes through SISCache, so only up to its number of lines. Failures are raised in section "STitCT".
 #pragma once
 
 #include "base/Owned.h"

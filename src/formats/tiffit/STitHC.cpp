@@ -1,5 +1,5 @@
-// A run is a length of 16 bits, high byte first, and a byte for each ink. Each line begins and ends with one of
-// length 0.
+// A run is a length of 16 bits, high byte first, and a byte for each ink. Each line begins and ends with one
+// of length 0.
 #include "formats/tiffit/STitHC.h"
 
 #include "formats/tiffit/STitPlace.h"
@@ -62,9 +62,11 @@ Owned<STitHC> STitHC_Open(std::string_view name, const TitOpenOptions& options, 
     auto file = MakeOwned<STitHC>();
     file->name = name;
     file->reading = true;
-    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::HC, section, file->tags)) return nullptr;
+    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::HC, section, file->tags))
+        return nullptr;
     image = STitHDR_ImageOf(file->tags);
-    if (!STitPlace_Into(file->page, name, options, TitVariant::HC, STitHDR_largestLinework, image)) return STitHDR_Fail(section, 1, name);
+    if (!STitPlace_Into(file->page, name, options, TitVariant::HC, STitHDR_largestLinework, image))
+        return STitHDR_Fail(section, 1, name);
     file->channels = static_cast<std::size_t>(image.channels);
     file->row = image.height - 1;
     InitReadLUT(*file);
@@ -81,7 +83,8 @@ Owned<STitHC> STitHC_Create(std::string_view name, const TitImage& image, const 
     file->page = {image.width, image.height, image.width, image.height};
     file->tags = STitHDR_ImageTags(image, coding.colours, COMPRESSION_IT8MP);
     STitHDR_AddTag(file->tags, STitHDR_CreateTag(TIFFTAG_IT8TRANSPARENCYINDICATOR, TIFF_BYTE, {1}));
-    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags))) return nullptr;
+    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags)))
+        return nullptr;
     return file;
 }
 
@@ -97,7 +100,8 @@ std::string STitHC_GetName(const STitHC* file) {
 bool STitHC_ReadScan(STitHC& file, SScan& scan) {
     Colour blank;
     blank.fill(255);
-    TitPlacedRuns runs(scan, static_cast<std::int32_t>(file.channels), file.page, 0, file.page.width, blank.data());
+    TitPlacedRuns runs(scan, static_cast<std::int32_t>(file.channels), file.page, 0, file.page.width,
+                       blank.data());
     bool done = file.reading && file.row >= 0;
     const std::int32_t line = done ? file.page.LineOf(file.row--) : -1;
     for (; done && file.nextLine <= line; ++file.nextLine) {
@@ -113,13 +117,16 @@ bool STitHC_WriteScan(STitHC& file, const SScan& scan) {
     if (std::cmp_less(scan.channelCount, file.channels)) return false;
     FormatOutput& output = file.output;
     output.Fill(2 + file.channels);
-    Runs_ForEach(scan, file.channels, static_cast<std::size_t>(file.page.width), longestRun, [&](std::size_t entry, std::size_t length) {
-        output.Byte(static_cast<std::uint8_t>(length >> 8));
-        output.Byte(static_cast<std::uint8_t>(length));
-        for (std::size_t c = 0; c < file.channels; ++c) {
-            const std::uint8_t value = scan.channels[c][entry];
-            output.Byte(value == 255 ? 0 : std::max<std::uint8_t>(value, 1)); // the file's 0 is transparent
-        }
-    });
+    Runs_ForEach(scan, file.channels, static_cast<std::size_t>(file.page.width), longestRun,
+                 [&](std::size_t entry, std::size_t length) {
+                     output.Byte(static_cast<std::uint8_t>(length >> 8));
+                     output.Byte(static_cast<std::uint8_t>(length));
+                     for (std::size_t c = 0; c < file.channels; ++c) {
+                         const std::uint8_t value = scan.channels[c][entry];
+                         output.Byte(value == 255
+                                         ? 0
+                                         : std::max<std::uint8_t>(value, 1)); // the file's 0 is transparent
+                     }
+                 });
     return output.Fill(2 + file.channels);
 }

@@ -113,13 +113,15 @@ void SaveColourTable(const TitTag& tag, ByteOrder order) {
     const std::string path = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "color.tab");
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
     const std::vector<std::uint8_t> bytes = BytesOf(tag, order);
-    if (file < 0 || write(file, bytes.data(), bytes.size()) != std::ssize(bytes)) Print("Warning: " + path + " not written!");
+    if (file < 0 || write(file, bytes.data(), bytes.size()) != std::ssize(bytes))
+        Print("Warning: " + path + " not written!");
     if (file >= 0) close(file);
 }
 
 void Dump(const TitTag& tag, ByteOrder order) {
-    constexpr const char* types[] = {"",          "    byte ", "   ascii ", "   short ", "    long ", "   ratio ", "  sbyte! ",
-                                     "  undef! ", " sshort! ", "  slong! ", " sratio! ", "  float! ", " double! "};
+    constexpr const char* types[] = {"",          "    byte ", "   ascii ", "   short ", "    long ",
+                                     "   ratio ", "  sbyte! ", "  undef! ", " sshort! ", "  slong! ",
+                                     " sratio! ", "  float! ", " double! "};
     std::string line = SPrintf_Format("%5d %s%s%2d   ", tag.tag, NameOf(tag.tag), types[tag.type], tag.count);
     if (tag.count == 0) {
         line += " data length <= 0!!!";
@@ -135,8 +137,12 @@ void Dump(const TitTag& tag, ByteOrder order) {
 
 bool GoToDirectory(TitReader& file) {
     const std::int64_t offset = file.input.Number<std::uint32_t>(file.order);
-    if (offset < std::int64_t{Tiff_headerSize} || offset > file.input.size()) return false;
-    if (std::ranges::count(file.directories, offset) != 0 || file.directories.size() == mostDirectories) return false;
+    if (offset == 0 && file.input.ok()) return false;
+    if (offset < std::int64_t{Tiff_headerSize} || offset > file.input.size() ||
+        std::ranges::count(file.directories, offset) != 0 || file.directories.size() == mostDirectories) {
+        file.damaged = true;
+        return false;
+    }
     file.directories.push_back(offset);
     file.input.Seek(offset);
     return file.input.ok();
@@ -176,7 +182,8 @@ TitTag* STitHDR_SearchTag(TitTagList& tags, std::uint16_t tag) {
 
 std::string STitHDR_TagAssign(const TitTag* tag) {
     std::string text;
-    for (std::size_t i = 0; tag && tag->type <= TIFF_ASCII && i < tag->values.size() && tag->values[i] != 0; ++i) {
+    for (std::size_t i = 0; tag && tag->type <= TIFF_ASCII && i < tag->values.size() && tag->values[i] != 0;
+         ++i) {
         text += static_cast<char>(tag->values[i]);
     }
     return text;
@@ -193,7 +200,9 @@ std::int32_t STitHDR_Integer(const TitTagList& tags, std::uint16_t tag, std::int
 
 TitVariant STitHDR_RecognizeTIFFitVariant(const TitTagList& tags) {
     using enum TitVariant;
-    if (STitHDR_Integer(tags, TIFFTAG_OSUBFILETYPE) == 32768 || (STitHDR_Integer(tags, TIFFTAG_SUBFILETYPE) & 8) != 0) return FP;
+    if (STitHDR_Integer(tags, TIFFTAG_OSUBFILETYPE) == 32768 ||
+        (STitHDR_Integer(tags, TIFFTAG_SUBFILETYPE) & 8) != 0)
+        return FP;
     const std::int32_t compression = STitHDR_Integer(tags, TIFFTAG_COMPRESSION, COMPRESSION_NONE);
     if (compression == COMPRESSION_IT8LW) return LW;
     if (compression == COMPRESSION_IT8MP) return HC;
@@ -203,15 +212,21 @@ TitVariant STitHDR_RecognizeTIFFitVariant(const TitTagList& tags) {
     const std::int32_t photometric = STitHDR_Integer(tags, TIFFTAG_PHOTOMETRIC, -1);
     if (photometric == PHOTOMETRIC_SEPARATED) {
         const std::int32_t planar = STitHDR_Integer(tags, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-        return planar == PLANARCONFIG_CONTIG ? CTPixels : planar == 32768 ? CTLines : planar == PLANARCONFIG_SEPARATE ? CTChannels : Unknown;
+        return planar == PLANARCONFIG_CONTIG     ? CTPixels
+               : planar == 32768                 ? CTLines
+               : planar == PLANARCONFIG_SEPARATE ? CTChannels
+                                                 : Unknown;
     }
     const std::int32_t bits = STitHDR_Integer(tags, TIFFTAG_BITSPERSAMPLE, -1);
-    if ((photometric != PHOTOMETRIC_MINISWHITE && photometric != PHOTOMETRIC_MINISBLACK) || bits < 0) return Unknown;
+    if ((photometric != PHOTOMETRIC_MINISWHITE && photometric != PHOTOMETRIC_MINISBLACK) || bits < 0)
+        return Unknown;
     return bits < 2 ? BP : MP;
 }
 
 bool STitHDR_IsOfKind(const TitTagList& tags, TitVariant variant) {
-    const auto contone = [](TitVariant v) { return v >= TitVariant::CTPixels && v <= TitVariant::CTChannels; };
+    const auto contone = [](TitVariant v) {
+        return v >= TitVariant::CTPixels && v <= TitVariant::CTChannels;
+    };
     const TitVariant found = STitHDR_RecognizeTIFFitVariant(tags);
     return found == variant || (contone(found) && contone(variant));
 }
@@ -240,7 +255,11 @@ bool STitHDR_ReadTags(TitReader& file, bool dump, TitTagList& tags) {
         }
         const auto size = static_cast<std::int64_t>(tag.count * typeSizes[tag.type]);
         if (size > 4 && (offset < std::int64_t{Tiff_headerSize} || offset + size > input.size())) {
-            if (dump) Print(SPrintf_Format("Warning: tag data pos out of file!\n==> %5d %s", tag.tag, NameOf(tag.tag)));
+            if (dump)
+                Print(SPrintf_Format("Warning: tag data pos out of file!\n==> %5d %s", tag.tag,
+                                     NameOf(tag.tag)));
+            file.damaged |= tag.tag == TIFFTAG_IMAGEDESCRIPTION || tag.tag == TIFFTAG_XPOSITION ||
+                            tag.tag == TIFFTAG_YPOSITION;
             continue;
         }
         if (size > 4) tag.dataPos = offset;
@@ -281,11 +300,13 @@ std::vector<std::uint8_t> STitHDR_WriteIFDs(ByteOrder order, std::vector<TitTagL
 
 bool STitHDR_UpdateTag(FormatOutput& file, ByteOrder order, const TitTag& tag) {
     const std::int64_t position = file.position();
-    return tag.dataPos < 0 || (file.Seek(tag.dataPos) && file.Write(BytesOf(tag, order)) && file.Seek(position));
+    return tag.dataPos < 0 ||
+           (file.Seek(tag.dataPos) && file.Write(BytesOf(tag, order)) && file.Seek(position));
 }
 
 TitImage STitHDR_ImageOf(const TitTagList& tags) {
-    const double unit = STitHDR_Integer(tags, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_INCH ? Tiff_cmPerInch : 1;
+    const double unit =
+        STitHDR_Integer(tags, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_INCH ? Tiff_cmPerInch : 1;
     return {.width = STitHDR_Integer(tags, TIFFTAG_IMAGEWIDTH),
             .height = STitHDR_Integer(tags, TIFFTAG_IMAGELENGTH),
             .channels = STitHDR_Integer(tags, TIFFTAG_SAMPLESPERPIXEL),
@@ -295,8 +316,9 @@ TitImage STitHDR_ImageOf(const TitTagList& tags) {
 }
 
 bool STitHDR_Fits(const TitImage& image, std::int32_t largestSide) {
-    return std::min({image.width, image.height, image.channels}) >= 1 && std::max(image.width, image.height) <= largestSide &&
-           image.channels <= STitHDR_mostChannels && image.xRes > 0 && image.yRes > 0;
+    return std::min({image.width, image.height, image.channels}) >= 1 &&
+           std::max(image.width, image.height) <= largestSide && image.channels <= STitHDR_mostChannels &&
+           image.xRes > 0 && image.yRes > 0;
 }
 
 TitDotRange STitHDR_DotRange(const TitTagList& tags) {
@@ -311,8 +333,8 @@ std::nullptr_t STitHDR_Fail(std::string_view section, std::uint32_t code, std::s
     return nullptr;
 }
 
-bool STitHDR_OpenImage(TitReader& file, std::string_view name, bool dump, TitVariant variant, std::string_view section,
-                       TitTagList& tags) {
+bool STitHDR_OpenImage(TitReader& file, std::string_view name, bool dump, TitVariant variant,
+                       std::string_view section, TitTagList& tags) {
     if (!file.input.Open(name) || !STitHDR_ReadHeader(file)) return false;
     const std::uint32_t error = !STitHDR_ReadTags(file, dump, tags)              ? 1
                                 : !STitHDR_IsOfKind(tags, variant)               ? 4
@@ -356,7 +378,8 @@ TitTagList STitHDR_ImageTags(const TitImage& image, std::string_view colours, st
 bool STitHDR_CloseStrip(FormatOutput& file, ByteOrder order, TitTagList& tags) {
     TitTag& length = *STitHDR_SearchTag(tags, TIFFTAG_STRIPBYTECOUNTS);
     length.values[0] = static_cast<double>(file.position()) - STitHDR_Value(tags, TIFFTAG_STRIPOFFSETS);
-    const bool written = std::cmp_less_equal(file.position(), Tiff_largestFile) && STitHDR_UpdateTag(file, order, length);
+    const bool written =
+        std::cmp_less_equal(file.position(), Tiff_largestFile) && STitHDR_UpdateTag(file, order, length);
     return file.Close() && written;
 }
 
@@ -375,10 +398,12 @@ TitOptions STitHDR_ParseSpecialOption(std::string_view text) {
             if (first == 'C') options.interleave = TitInterleave::Channels;
             break;
         case 'O':
-            if (BConvert_StrToInt(value, number) && number != 0 && number >= -8 && number <= 8) options.orientation = number;
+            if (BConvert_StrToInt(value, number) && number != 0 && number >= -8 && number <= 8)
+                options.orientation = number;
             break;
         case 'P':
-            if (BConvert_StrToInt(value, number) && STitHDR_IsPaddingCode(number)) options.padding = 1 << number;
+            if (BConvert_StrToInt(value, number) && STitHDR_IsPaddingCode(number))
+                options.padding = 1 << number;
             break;
         case 'S':
             options.separate = first == 'Y' || first == 'J' || first == '1';

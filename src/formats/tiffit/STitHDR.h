@@ -1,4 +1,5 @@
-// What all TIFF/IT files (ISO 12639) share: the header, directories of tags, and the options of their drivers.
+// What all TIFF/IT files (ISO 12639) share: the header, directories of tags, and the options of their
+// drivers.
 #pragma once
 
 #include "formats/common/FormatInput.h"
@@ -32,9 +33,10 @@ void STitHDR_AddASCIITag(TitTagList& tags, std::uint16_t tag, std::string_view t
 
 const TitTag* STitHDR_SearchTag(const TitTagList& tags, std::uint16_t tag); // none without values
 TitTag* STitHDR_SearchTag(TitTagList& tags, std::uint16_t tag);
-std::string STitHDR_TagAssign(const TitTag* tag); // its text
-double STitHDR_Value(const TitTagList& tags, std::uint16_t tag, double otherwise = 0);            // the first
-std::int32_t STitHDR_Integer(const TitTagList& tags, std::uint16_t tag, std::int32_t otherwise = 0); // or the nearest
+std::string STitHDR_TagAssign(const TitTag* tag);                                      // its text
+double STitHDR_Value(const TitTagList& tags, std::uint16_t tag, double otherwise = 0); // the first
+std::int32_t STitHDR_Integer(const TitTagList& tags, std::uint16_t tag,
+                             std::int32_t otherwise = 0); // or the nearest
 
 enum class TitVariant : std::uint8_t { Unknown, CTPixels, CTLines, CTChannels, BP, MP, LW, HC, BL, FP };
 TitVariant STitHDR_RecognizeTIFFitVariant(const TitTagList& tags);
@@ -46,6 +48,7 @@ struct TitReader {
     FormatInput input;
     ByteOrder order = ByteOrder::LittleEndian;
     std::vector<std::int64_t> directories; // that were reached
+    bool damaged = false; // the chain of directories, or a tag that names or places a component
 };
 
 // None of these raises an error. Each leaves the input where the next goes on.
@@ -66,14 +69,16 @@ struct TitImage {
     double xRes = 0, yRes = 0; // lines per cm
     std::int32_t orientation = 1;
 };
-TitImage STitHDR_ImageOf(const TitTagList& tags); // zeros for what is missing
+TitImage STitHDR_ImageOf(const TitTagList& tags);                   // zeros for what is missing
 bool STitHDR_Fits(const TitImage& image, std::int32_t largestSide); // and has all that an image needs
 
 // The file's values for no ink and for all of it.
 struct TitDotRange {
     double low = 0, high = 255;
-    bool plain() const { return low == 255 && high == 0; }                           // as scans have them
-    double Lightness(int value) const { return 255 - (value - low) * 255 / (high - low); } // may leave 0 to 255
+    bool plain() const { return low == 255 && high == 0; } // as scans have them
+    double Lightness(int value) const {
+        return 255 - (value - low) * 255 / (high - low);
+    } // may leave 0 to 255
 };
 TitDotRange STitHDR_DotRange(const TitTagList& tags);
 
@@ -106,10 +111,11 @@ struct TitCoding {
 // The tags that all variants have, for one strip whose length isn't known yet.
 TitTagList STitHDR_ImageTags(const TitImage& image, std::string_view colours, std::uint16_t compression);
 void STitHDR_AddMake(TitTagList& tags);
-bool STitHDR_CloseStrip(FormatOutput& file, ByteOrder order, TitTagList& tags); // it ends where the file stands
+bool STitHDR_CloseStrip(FormatOutput& file, ByteOrder order,
+                        TitTagList& tags); // it ends where the file stands
 
-// Clauses, in either case: C=letters, I=L or C (interleave), O=orientation, P=code of the padding, S=Y (a file
-// for each channel), X=B (big-endian), Z=N (no overview).
+// Clauses, in either case: C=letters, I=L or C (interleave), O=orientation, P=code of the padding, S=Y (a
+// file for each channel), X=B (big-endian), Z=N (no overview).
 struct TitOptions : TitCoding {
     std::int32_t orientation = 1; // negative: only the tag says so
     bool separate = false;

@@ -1,5 +1,5 @@
-// A line is two zeros, pairs of a colour's number and a length, and two zeros. The length 0 announces one of 16
-// bits, high byte first.
+// A line is two zeros, pairs of a colour's number and a length, and two zeros. The length 0 announces one of
+// 16 bits, high byte first.
 //
 // A colour has 20 bytes: 0, its number, 16 bits for the inks that are transparent, and 16 inks.
 #include "formats/tiffit/STitLW.h"
@@ -62,7 +62,8 @@ void InitLUT(STitLW& file) {
     file.colours = std::min(table.size() / entrySize, file.lut.size());
     const auto numbered = [&](std::size_t i) { return table[i * entrySize + 1] == static_cast<double>(i); };
     bool normal = true;
-    for (std::size_t i = 1; i < file.colours; ++i) normal = normal && (numbered(i) || table[i * entrySize + 1] == 0);
+    for (std::size_t i = 1; i < file.colours; ++i)
+        normal = normal && (numbered(i) || table[i * entrySize + 1] == 0);
 
     for (std::size_t i = 0; i < file.colours; ++i) {
         const double* entry = &table[i * entrySize];
@@ -70,8 +71,10 @@ void InitLUT(STitLW& file) {
         if (normal ? !numbered(i) : i > 0 && std::count(entry, entry + entrySize, 0.0) == entrySize) continue;
         const unsigned mask = static_cast<unsigned>(entry[2]) << 8 | static_cast<unsigned>(entry[3]);
         for (std::size_t ink = 0; ink < file.channels; ++ink) {
-            const double value = std::clamp(range.Lightness(static_cast<int>(entry[firstInk + ink])), 0.0, 254.0);
-            file.lut[i][ChannelOfInk(file, ink)] = (mask >> ink & 1) != 0 ? 255 : static_cast<std::uint8_t>(value + 0.5);
+            const double value =
+                std::clamp(range.Lightness(static_cast<int>(entry[firstInk + ink])), 0.0, 254.0);
+            file.lut[i][ChannelOfInk(file, ink)] =
+                (mask >> ink & 1) != 0 ? 255 : static_cast<std::uint8_t>(value + 0.5);
         }
     }
     for (std::size_t i = 0; Debug_debug && i < 16; ++i) Log(file.lut[i].data(), 16);
@@ -89,7 +92,8 @@ void AddLUT(STitLW& file) {
             const std::uint8_t value = file.lut[i][ChannelOfInk(file, ink)];
             background = background && value == file.lut[0][ChannelOfInk(file, ink)];
             opaque |= unsigned{value < 255} << ink;
-            entry[firstInk + ink] = std::min(std::round(range.low + (255 - value) * (range.high - range.low) / 255), 255.0);
+            entry[firstInk + ink] =
+                std::min(std::round(range.low + (255 - value) * (range.high - range.low) / 255), 255.0);
         }
         const unsigned mask = background ? 0xFFFF : 0xFFFF ^ opaque;
         entry[1] = static_cast<double>(i);
@@ -149,7 +153,8 @@ bool StoreChangedTable(STitLW& file) {
     ErrorLevel quiet;
     const bool writable = file.output.Take(BFileIO_OpenLargeFile(file.name, FileAccessMode::ReadWrite));
     quiet.Catch();
-    return !writable || (STitHDR_UpdateTag(file.output, file.reader.order, *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE)) &&
+    return !writable || (STitHDR_UpdateTag(file.output, file.reader.order,
+                                           *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE)) &&
                          file.output.Close());
 }
 
@@ -163,12 +168,15 @@ Owned<STitLW> STitLW_Open(std::string_view name, const TitOpenOptions& options, 
     auto file = MakeOwned<STitLW>();
     file->name = name;
     file->reading = true;
-    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::LW, section, file->tags)) return nullptr;
+    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::LW, section, file->tags))
+        return nullptr;
     const TitTag* named = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORSEQUENCE);
     const std::string sequence = named ? STitHDR_TagAssign(named).substr(0, 128) : "CMYK";
     image = STitHDR_ImageOf(file->tags);
-    image.channels = STitHDR_Integer(file->tags, TIFFTAG_NUMBEROFINKS, static_cast<std::int32_t>(sequence.size()));
-    if (!STitPlace_Into(file->page, name, options, TitVariant::LW, STitHDR_largestLinework, image)) return STitHDR_Fail(section, 1, name);
+    image.channels =
+        STitHDR_Integer(file->tags, TIFFTAG_NUMBEROFINKS, static_cast<std::int32_t>(sequence.size()));
+    if (!STitPlace_Into(file->page, name, options, TitVariant::LW, STitHDR_largestLinework, image))
+        return STitHDR_Fail(section, 1, name);
     const TitTag* table = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORTABLE);
     if (!table || table->type != TIFF_BYTE) return nullptr;
 
@@ -192,9 +200,11 @@ Owned<STitLW> STitLW_Create(std::string_view name, const TitImage& image, const 
     TakeColours(*file, coding.colours);
     file->tags = STitHDR_ImageTags(image, coding.colours, COMPRESSION_IT8LW);
     STitHDR_AddShortOrLongTag(file->tags, TIFFTAG_SAMPLESPERPIXEL, TIFF_SHORT, 1);
-    STitHDR_AddTag(file->tags, STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE, std::vector<double>(file->colours * entrySize)));
+    STitHDR_AddTag(file->tags, STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE,
+                                                 std::vector<double>(file->colours * entrySize)));
     AddLUT(*file);
-    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags))) return nullptr;
+    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags)))
+        return nullptr;
     return file;
 }
 
@@ -219,16 +229,19 @@ void STitLW_PutLUT(STitLW& file, const SImageLUT& lut, std::size_t colours) {
     file.colours = std::min(colours, lut.size());
     AddLUT(file);
     file.lutChanged = true;
-    if (!file.reading) STitHDR_UpdateTag(file.output, file.reader.order, *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE));
+    if (!file.reading)
+        STitHDR_UpdateTag(file.output, file.reader.order,
+                          *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE));
 }
 
 bool STitLW_WriteIndexScan(STitLW& file, const SScan& scan) {
     FormatOutput& output = file.output;
     output.Fill(2);
-    Runs_ForEach(scan, 1, static_cast<std::size_t>(file.page.width), 255, [&](std::size_t entry, std::size_t length) {
-        output.Byte(scan.channels[0][entry]);
-        output.Byte(static_cast<std::uint8_t>(length));
-    });
+    Runs_ForEach(scan, 1, static_cast<std::size_t>(file.page.width), 255,
+                 [&](std::size_t entry, std::size_t length) {
+                     output.Byte(scan.channels[0][entry]);
+                     output.Byte(static_cast<std::uint8_t>(length));
+                 });
     return output.Fill(2);
 }
 
@@ -258,7 +271,8 @@ Owned<STitLWLineDir> STitLW_CreateLineDir(STitLW& file) {
     for (std::size_t line = 0; std::cmp_less(line, file.page.ownHeight) && input.left() > 0; ++line) {
         directory->starts.push_back(input.position());
         std::uint32_t repeats = 0;
-        if (!DecodeLine(file, repeats, [](std::size_t, const std::uint8_t*) {})) LogLine(file, "Illegal run length 0 in line ", line);
+        if (!DecodeLine(file, repeats, [](std::size_t, const std::uint8_t*) {}))
+            LogLine(file, "Illegal run length 0 in line ", line);
         for (int i = 0; i < 2 && input.left() > 0; ++i) {
             if (input.Byte() != 0) LogLine(file, "Illegal line end code in line ", line);
         }
@@ -266,16 +280,19 @@ Owned<STitLWLineDir> STitLW_CreateLineDir(STitLW& file) {
     return directory;
 }
 
-bool STitLW_GetIndexScan(STitLWLineDir& directory, std::int32_t x, std::int32_t y, std::int32_t count, SScan& scan) {
+bool STitLW_GetIndexScan(STitLWLineDir& directory, std::int32_t x, std::int32_t y, std::int32_t count,
+                         SScan& scan) {
     STitLW& file = directory.file;
-    if (x < 0 || y < 0 || y >= file.page.height || count < 0 || count > file.page.width - x) return Delivered(scan, false);
+    if (x < 0 || y < 0 || y >= file.page.height || count < 0 || count > file.page.width - x)
+        return Delivered(scan, false);
     TitPlacedRuns runs(scan, 1, file.page, x, count, &blank);
     const std::int32_t line = file.page.LineOf(y);
     bool done = line < std::ssize(directory.starts);
     if (done && line >= 0) {
         std::uint32_t repeats = 0;
         file.reader.input.Seek(directory.starts[static_cast<std::size_t>(line)]);
-        done = DecodeLine(file, repeats, [&](std::size_t length, const std::uint8_t* index) { runs.Put(length, index); }) &&
+        done = DecodeLine(file, repeats,
+                          [&](std::size_t length, const std::uint8_t* index) { runs.Put(length, index); }) &&
                file.reader.input.ok();
     }
     runs.Finish();

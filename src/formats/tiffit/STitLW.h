@@ -30,5 +30,6 @@ struct STitLWLineDir;
 void Free(STitLWLineDir* directory) noexcept;
 
 Owned<STitLWLineDir> STitLW_CreateLineDir(STitLW& file);
-bool STitLW_GetIndexScan(STitLWLineDir& directory, std::int32_t x, std::int32_t y, std::int32_t count, SScan& scan);
+bool STitLW_GetIndexScan(STitLWLineDir& directory, std::int32_t x, std::int32_t y, std::int32_t count,
+                         SScan& scan);
 void STitLW_DestroyLineDir(Owned<STitLWLineDir>& directory);

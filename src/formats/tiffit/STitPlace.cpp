@@ -13,16 +13,19 @@ bool OpenPage(std::string name, TitReader& page, TitTagList& tags) {
     for (const char* suffix : {".fp", ".FP", ".p", ".P", ".ifp", ".IFP"}) {
         const ErrorLevel quiet;
         page = {};
-        if (page.input.Open(name + suffix) && STitHDR_ReadHeader(page) && STitHDR_ReadTags(page, false, tags)) return true;
+        if (page.input.Open(name + suffix) && STitHDR_ReadHeader(page) && STitHDR_ReadTags(page, false, tags))
+            return true;
     }
     return false;
 }
 
-TitPlacement Find(std::string_view name, const TitOpenOptions& options, TitVariant variant, const TitImage& image) {
+TitPlacement Find(std::string_view name, const TitOpenOptions& options, TitVariant variant,
+                  const TitImage& image) {
     TitPlacement placement{image.width, image.height, image.width, image.height};
     TitReader file;
     TitTagList tags;
-    if (options.noFP || !OpenPage(options.fpName.empty() ? std::string(name) : options.fpName, file, tags)) return placement;
+    if (options.noFP || !OpenPage(options.fpName.empty() ? std::string(name) : options.fpName, file, tags))
+        return placement;
     const TitImage page = STitHDR_ImageOf(tags);
     if (page.xRes == 0 || page.yRes == 0) return placement;
     const std::int32_t width = STitPlace_Round(page.width / page.xRes * image.xRes);
@@ -56,12 +59,14 @@ std::int32_t STitPlace_Round(double pixels) {
 }
 
 void STitPlace_Offsets(const TitTagList& component, std::int32_t& x, std::int32_t& y) {
-    x = STitPlace_Round(STitHDR_Value(component, TIFFTAG_XPOSITION) * STitHDR_Value(component, TIFFTAG_XRESOLUTION));
-    y = STitPlace_Round(STitHDR_Value(component, TIFFTAG_YPOSITION) * STitHDR_Value(component, TIFFTAG_YRESOLUTION));
+    x = STitPlace_Round(STitHDR_Value(component, TIFFTAG_XPOSITION) *
+                        STitHDR_Value(component, TIFFTAG_XRESOLUTION));
+    y = STitPlace_Round(STitHDR_Value(component, TIFFTAG_YPOSITION) *
+                        STitHDR_Value(component, TIFFTAG_YRESOLUTION));
 }
 
-bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpenOptions& options, TitVariant variant,
-                    std::int32_t largestSide, TitImage& image) {
+bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpenOptions& options,
+                    TitVariant variant, std::int32_t largestSide, TitImage& image) {
     if (!STitHDR_Fits(image, largestSide)) return false;
     placement = Find(name, options, variant, image);
     image.width = placement.width;
@@ -69,9 +74,9 @@ bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpe
     return STitHDR_Fits(image, STitHDR_largestLinework);
 }
 
-TitPlacedRuns::TitPlacedRuns(SScan& scan, std::int32_t channels, const TitPlacement& placement, std::int32_t column,
-                             std::int32_t count, const std::uint8_t* blank)
-    : sink_(scan, FirstChannels(channels), static_cast<std::size_t>(count)), part_(placement.PartOf(column, count)),
-      blank_(blank) {
+TitPlacedRuns::TitPlacedRuns(SScan& scan, std::int32_t channels, const TitPlacement& placement,
+                             std::int32_t column, std::int32_t count, const std::uint8_t* blank)
+    : sink_(scan, FirstChannels(channels), static_cast<std::size_t>(count)),
+      part_(placement.PartOf(column, count)), blank_(blank) {
     sink_.Put(part_.blank, blank);
 }

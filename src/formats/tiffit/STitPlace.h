@@ -31,13 +31,14 @@ struct TitPlacement {
     }
 };
 
-// Looks for the page beside the file, and gives the image its size. Without one that names a component of this
-// kind, the image is its own page. FALSE when it is incomplete, or it or its page is too large.
-bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpenOptions& options, TitVariant variant,
-                    std::int32_t largestSide, TitImage& image);
+// Looks for the page beside the file, and gives the image its size. Without one that names a component of
+// this kind, the image is its own page. FALSE when it is incomplete, or it or its page is too large.
+bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpenOptions& options,
+                    TitVariant variant, std::int32_t largestSide, TitImage& image);
 
 std::int32_t STitPlace_Round(double pixels); // at most the largest number
-void STitPlace_Offsets(const TitTagList& component, std::int32_t& x, std::int32_t& y); // from its directory in the page
+void STitPlace_Offsets(const TitTagList& component, std::int32_t& x,
+                       std::int32_t& y); // from its directory in the page
 
 // Takes the runs of a component's whole line and fills a scan with a span of the page.
 class TitPlacedRuns {
@@ -45,7 +46,8 @@ public:
     TitPlacedRuns(SScan& scan, std::int32_t channels, const TitPlacement& placement, std::int32_t column,
                   std::int32_t count, const std::uint8_t* blank);
     void Put(std::size_t length, const std::uint8_t* colour) {
-        const std::size_t skipped = std::min(length, part_.first), shown = std::min(length - skipped, part_.count);
+        const std::size_t skipped = std::min(length, part_.first),
+                          shown = std::min(length - skipped, part_.count);
         part_.first -= skipped;
         part_.count -= shown;
         if (shown != 0) sink_.Put(shown, colour);

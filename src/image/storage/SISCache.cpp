@@ -20,7 +20,8 @@ constinit std::int32_t forcedLength = -1;
 struct Window {
     std::int32_t first = 0, count = 0;
     bool dirty = false;
-    std::int32_t firstWritten = std::numeric_limits<std::int32_t>::max(), lastWritten = -1; // of all their starts
+    std::int32_t firstWritten = std::numeric_limits<std::int32_t>::max(),
+                 lastWritten = -1; // of all their starts
 };
 
 } // namespace
@@ -49,7 +50,8 @@ std::size_t PlaceOf(const SISCache& cache, std::int32_t y, std::size_t channel) 
 void Transfer(SISCache& cache, const SISCacheScanProc& procedure, std::int32_t y) {
     const Window& window = cache.windows[static_cast<std::size_t>(y)];
     SScan& scan = cache.transfer;
-    for (std::size_t c = 0; c < cache.channels; ++c) scan.channels[c] = cache.pixels->channels[0].from(PlaceOf(cache, y, c));
+    for (std::size_t c = 0; c < cache.channels; ++c)
+        scan.channels[c] = cache.pixels->channels[0].from(PlaceOf(cache, y, c));
     scan.allocLength = scan.length = scan.entries = static_cast<std::size_t>(window.count);
     cache.failed = cache.failed || !procedure || !procedure(window.first, y, window.count, scan);
 }
@@ -82,8 +84,8 @@ void MoveWindow(SISCache& cache, std::int32_t x, std::int32_t y) {
 }
 
 // Lets `move` exchange each byte of the column with that of the scan.
-template <class Move>
-bool Visit(SISCache& cache, std::int32_t x, std::int32_t y, std::int32_t count, const SScan& scan, bool writing, Move move) {
+template <class Move> bool Visit(SISCache& cache, std::int32_t x, std::int32_t y, std::int32_t count,
+                                 const SScan& scan, bool writing, Move move) {
     if (cache.failed || x < 0 || x >= cache.width || y < 0 || count < 0 || count > cache.height - y ||
         std::cmp_less(scan.channelCount, cache.channels) || std::cmp_less(scan.allocLength, count)) {
         return false;
@@ -93,7 +95,8 @@ bool Visit(SISCache& cache, std::int32_t x, std::int32_t y, std::int32_t count, 
         if (!cache.pixels) return false;
         cache.windows.resize(static_cast<std::size_t>(cache.height));
     }
-    cache.direction = ((cache.length - 1) * cache.direction + (x > cache.lastX) - (x < cache.lastX)) / cache.length;
+    cache.direction =
+        ((cache.length - 1) * cache.direction + (x > cache.lastX) - (x < cache.lastX)) / cache.length;
     cache.lastX = x;
 
     std::array<std::uint8_t*, ChannelSet_size> column;
@@ -138,19 +141,23 @@ void Free(SISCache* cache) noexcept {
     FreeRecord(cache);
 }
 
-Owned<SISCache> SISCache_Create(SImageAccess access, std::int32_t width, std::int32_t height, std::int32_t channels) {
+Owned<SISCache> SISCache_Create(SImageAccess access, std::int32_t width, std::int32_t height,
+                                std::int32_t channels) {
     SISCache_Body();
-    if (std::min({width, height, channels}) < 1 || height > SISCache_mostLines || std::cmp_greater(channels, ChannelSet_size)) {
+    if (std::min({width, height, channels}) < 1 || height > SISCache_mostLines ||
+        std::cmp_greater(channels, ChannelSet_size)) {
         return nullptr;
     }
-    const std::int64_t wanted =
-        forcedLength > 0 ? forcedLength : std::int64_t{MemManag_GetMemSize(client)} * 1024 / height / channels;
+    const std::int64_t wanted = forcedLength > 0
+                                    ? forcedLength
+                                    : std::int64_t{MemManag_GetMemSize(client)} * 1024 / height / channels;
     auto cache = MakeOwned<SISCache>();
     cache->access = access;
     cache->width = width;
     cache->height = height;
     cache->channels = static_cast<std::size_t>(channels);
-    cache->length = static_cast<std::int32_t>(std::min<std::int64_t>(std::max(wanted, shortestWindow), width));
+    cache->length =
+        static_cast<std::int32_t>(std::min<std::int64_t>(std::max(wanted, shortestWindow), width));
     // An odd number of the processor's cache lines, lest a column's pixels all compete for the same few.
     cache->stride = ((cache->channels * static_cast<std::size_t>(cache->length) + 63) / 64 | 1) * 64;
     cache->transfer.channelCount = cache->transfer.maskChannel = channels;
@@ -167,16 +174,19 @@ void SISCache_DefinePutScanProc(SISCache* cache, SISCacheScanProc procedure) {
 }
 
 bool SISCache_GetColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count, SScan& scan) {
-    const bool done = cache && cache->access != SImageAccess::Write &&
-                      Visit(*cache, x, y, count, scan, false, [](std::uint8_t held, std::uint8_t& given) { given = held; });
+    const bool done =
+        cache && cache->access != SImageAccess::Write &&
+        Visit(*cache, x, y, count, scan, false, [](std::uint8_t held, std::uint8_t& given) { given = held; });
     scan.length = scan.entries = done ? static_cast<std::size_t>(count) : 0;
     scan.uniChannels = {};
     return done;
 }
 
-bool SISCache_PutColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count, const SScan& scan) {
+bool SISCache_PutColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count,
+                        const SScan& scan) {
     return cache && cache->access != SImageAccess::Read &&
-           Visit(*cache, x, y, count, scan, true, [](std::uint8_t& held, std::uint8_t given) { held = given; });
+           Visit(*cache, x, y, count, scan, true,
+                 [](std::uint8_t& held, std::uint8_t given) { held = given; });
 }
 
 bool SISCache_Flush(SISCache* cache) {

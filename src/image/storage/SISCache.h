@@ -1,7 +1,7 @@
 // Columns of an image that can only be read and written along its lines.
 //
-// Each line keeps one window of pixels in memory, as long as the budget of MemManag allows, or as the variable
-// SCANLEN says. Changes reach the image when a window moves on, and at the flush. Nothing is raised.
+// Each line keeps one window of pixels in memory, as long as the budget of MemManag allows, or as the
+// variable SCANLEN says. Changes reach the image when a window moves on, and at the flush. Nothing is raised.
 #pragma once
 
 #include "base/Owned.h"
@@ -32,7 +32,8 @@ void SISCache_DefinePutScanProc(SISCache* cache, SISCacheScanProc procedure);
 // FALSE outside the image, for the wrong access, and for good once a procedure has failed. The scan that was
 // to be filled is then empty.
 bool SISCache_GetColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count, SScan& scan);
-bool SISCache_PutColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count, const SScan& scan);
+bool SISCache_PutColumn(SISCache* cache, std::int32_t x, std::int32_t y, std::int32_t count,
+                        const SScan& scan);
 
 bool SISCache_Flush(SISCache* cache);
 bool SISCache_Destroy(Owned<SISCache>& cache); // flushes

@@ -12,10 +12,11 @@ namespace {
 
 using enum SImageScanOrder;
 
-INSTANTIATE_TEST_SUITE_P(Tiff, Contract,
-                         testing::Values(DriverCase{.name = "a.tif"}, DriverCase{.name = "a.tif", .options = "iv", .channels = 1},
-                                         DriverCase{.name = "a.ldf", .channels = 4},
-                                         DriverCase{.name = "a.tif", .options = "b", .channels = 1, .colours = -1}));
+INSTANTIATE_TEST_SUITE_P(
+    Tiff, Contract,
+    testing::Values(DriverCase{.name = "a.tif"}, DriverCase{.name = "a.tif", .options = "iv", .channels = 1},
+                    DriverCase{.name = "a.ldf", .channels = 4},
+                    DriverCase{.name = "a.tif", .options = "b", .channels = 1, .colours = -1}));
 
 Owned<SImage> Open(const std::string& name, SImageScanOrder order = TopBottom) {
     return SImage_Open(name, true, SImageAccess::Read, order);
@@ -24,14 +25,17 @@ Owned<SImage> Open(const std::string& name, SImageScanOrder order = TopBottom) {
 TEST(TiffDriver, FlagsChooseTheCoding) {
     const std::tuple<const char*, int, int, int, int> cases[] = {
         // options, compression, photometric, unit, class
-        {"l", COMPRESSION_LZW, 1, 3, 2}, {"pv", COMPRESSION_PACKBITS, 0, 3, 1}, {"180bli", COMPRESSION_LZW, 1, 2, 2}};
+        {"l", COMPRESSION_LZW, 1, 3, 2},
+        {"pv", COMPRESSION_PACKBITS, 0, 3, 1},
+        {"180bli", COMPRESSION_LZW, 1, 2, 2}};
     const Picture picture = SomePicture(301, 40, 1, -1);
     for (const auto& [options, compression, photometric, unit, kind] : cases) {
         SImage_SetCreator("us");
         SavePicture("a.tif", picture, options);
         STiffLibInfo info;
         STiffLib_GetInfo(STiffLib_Open("a.tif", false, false), info);
-        EXPECT_EQ(std::tuple(info.compression, info.photometric, info.resolutionUnit), std::tuple(0u + compression, 0u + photometric, 0u + unit));
+        EXPECT_EQ(std::tuple(info.compression, info.photometric, info.resolutionUnit),
+                  std::tuple(0u + compression, 0u + photometric, 0u + unit));
         EXPECT_EQ(info.software, "us");
         EXPECT_LT(info.ldfAngle, 0);
         for (const SImageScanOrder order : {TopBottom, BottomTop}) {
@@ -77,7 +81,8 @@ TEST(TiffDriver, HellFilesAreReadThroughTheirHiddenStrips) {
         TIFFSetField(tiff, 54320, 3, offsets);
         TIFFSetField(tiff, 54318, 3, counts);
     };
-    BareTiff{.width = 2, .height = 4, .rowsPerStrip = 1, .more = hide}.Write("a.tif", {1, 2, 3, 4, 5, 6, 7, 8});
+    BareTiff{.width = 2, .height = 4, .rowsPerStrip = 1, .more = hide}.Write("a.tif",
+                                                                             {1, 2, 3, 4, 5, 6, 7, 8});
     EXPECT_EQ(LoadPicture("a.tif").bytes, (Bytes{3, 4, 1, 2, 5, 6}));
 }
 

@@ -23,9 +23,12 @@ Owned<SImage> Open(const std::string& name, SImageScanOrder order = TopBottom, b
     return SImage_Open(name, expand, SImageAccess::Read, order);
 }
 
-void Save(const std::string& name, const Picture& picture, SImageScanOrder order, const std::string& options) {
+void Save(const std::string& name, const Picture& picture, SImageScanOrder order,
+          const std::string& options) {
     SImage_SetLineRes(picture.linesCMx, picture.linesCMy);
-    WritePicture(*SImage_Create(name, picture.width, picture.height, picture.channels, SImageAccess::Write, order, options), picture);
+    WritePicture(*SImage_Create(name, picture.width, picture.height, picture.channels, SImageAccess::Write,
+                                order, options),
+                 picture);
 }
 
 TEST(TitDirectory, BytesByHand) {
@@ -59,8 +62,9 @@ TEST(TitDirectory, AbsurdCountsAndLoopsEndAtOnce) {
     ASSERT_TRUE(file.input.Open("a") && STitHDR_ReadHeader(file));
     testing::internal::CaptureStdout();
     EXPECT_TRUE(STitHDR_ReadTags(file, true, tags));
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), "  270 ImageDescription   ascii  3    AB\nWarning: tag data pos out of file!\n"
-                                                      "==>   282 XResolution\n----------------------\n");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "  270 ImageDescription   ascii  3    AB\nWarning: tag data pos out of file!\n"
+              "==>   282 XResolution\n----------------------\n");
     EXPECT_EQ(tags.size(), 1u);
     EXPECT_FALSE(STitHDR_NextIFD(file));
 
@@ -94,7 +98,8 @@ TEST(TitContone, EveryLayoutEqualsThePlainArray) {
                 Save("a.ct", picture, order, options);
                 ASSERT_EQ(StripOf("a.ct"), stored);
             }
-            for (const SImageScanOrder order : {BottomTop, LeftRight, Random}) ASSERT_EQ(ReadPicture(*Open("a.ct", order)), picture);
+            for (const SImageScanOrder order : {BottomTop, LeftRight, Random})
+                ASSERT_EQ(ReadPicture(*Open("a.ct", order)), picture);
         }
     }
 }
@@ -112,7 +117,8 @@ TEST(TitContone, PaddingAndColourOrder) {
 }
 
 TEST(TitContone, InkValuesAreTurnedBothWays) {
-    WriteForeign("a.ct", {4, 1, 1, 10, 10}, COMPRESSION_NONE, {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {7, 7})}, {0, 1, 2, 255});
+    WriteForeign("a.ct", {4, 1, 1, 10, 10}, COMPRESSION_NONE,
+                 {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {7, 7})}, {0, 1, 2, 255});
     EXPECT_EQ(LoadPicture("a.ct").bytes, (Bytes{255, 255, 254, 1}));
     auto image = SImage_Open("a.ct", true, SImageAccess::Update, Random);
     image->putScan(*image, 1, 0, 1, ScanOf({{100}}));
@@ -136,12 +142,14 @@ TEST(TitContone, RowsAndColumnsOfOneFileSeeEachOther) {
 
 TEST(TitContone, SeparationsAndOverviews) {
     Picture picture{200, 100, 5, 100, 100};
-    for (int i = 0; i < 200 * 100 * 5; ++i) picture.at(i % 200, i / 1000, i / 200 % 5) = i % 200 < 100 && i / 1000 < 50 ? 10 + i / 200 % 5 : 99;
+    for (int i = 0; i < 200 * 100 * 5; ++i)
+        picture.at(i % 200, i / 1000, i / 200 % 5) = i % 200 < 100 && i / 1000 < 50 ? 10 + i / 200 % 5 : 99;
     for (const SImageScanOrder order : {TopBottom, BottomTop, LeftRight, RightLeft}) {
         Save("a.ct", picture, order, ":S=Y");
         Picture overview = LoadPicture("a.vct");
         EXPECT_EQ(std::tuple(overview.width, overview.height, overview.channels), std::tuple(56, 28, 5));
-        EXPECT_EQ((Pixels{overview.at(0, 0, 4), overview.at(55, 0, 4), overview.at(0, 27, 4)}), (Pixels{14, 99, 99}));
+        EXPECT_EQ((Pixels{overview.at(0, 0, 4), overview.at(55, 0, 4), overview.at(0, 27, 4)}),
+                  (Pixels{14, 99, 99}));
     }
     EXPECT_FALSE(std::filesystem::exists("a.ct"));
     EXPECT_EQ(LoadPicture("a.0ct").at(0, 0, 0), 14);
@@ -175,8 +183,10 @@ TEST(TitLinework, ReadsForeignRunsAndChangesAShortTable) {
     std::vector<double> table(40);
     table[21] = 5; // not its place, so places count
     table[24] = 255;
-    const TitTagList other = {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {0, 255}), STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE, table)};
-    WriteForeign("a.lw", {1000, 4, 1, 10, 10}, COMPRESSION_IT8LW, other, {0, 0, 0, 1, 1, 0, 0x13, 0xE8, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 1, 0, 3, 0xE8});
+    const TitTagList other = {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {0, 255}),
+                              STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE, table)};
+    WriteForeign("a.lw", {1000, 4, 1, 10, 10}, COMPRESSION_IT8LW, other,
+                 {0, 0, 0, 1, 1, 0, 0x13, 0xE8, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 1, 0, 3, 0xE8});
     TitImage image;
     auto file = STitLW_Open("a.lw", {}, image);
     auto runs = SScan_Create(1, 1000, true);
@@ -221,7 +231,8 @@ TEST(TitHighResolution, SolidInkStaysAndWhiteIsTransparent) {
     std::fill_n(&picture.at(0, 0, 0), 100000, 1);
     EXPECT_EQ(LoadPicture("a.hc"), picture);
 
-    WriteForeign("a.hc", {3, 1, 1, 10, 10}, COMPRESSION_IT8MP, {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {0, 255})},
+    WriteForeign("a.hc", {3, 1, 1, 10, 10}, COMPRESSION_IT8MP,
+                 {STitHDR_CreateTag(TIFFTAG_DOTRANGE, TIFF_BYTE, {0, 255})},
                  {0, 0, 0, 0, 1, 0, 0, 1, 100, 0, 9, 255, 0, 0, 0});
     EXPECT_EQ(LoadPicture("a.hc").bytes, (Bytes{254, 156, 1}));
 }
@@ -236,7 +247,11 @@ TEST(TitPlacement, AComponentShowsThePageBesideIt) {
             const int x = i % 100, y = i / 400, c = i / 100 % 4;
             if (left + x < 200) page.at(left + x, 30 + y, c) = own.at(x, y, c);
         }
-        const std::pair<std::string, SImageScanOrder> cases[] = {{"a.ct", BottomTop}, {"a.ct", LeftRight}, {"a.lw", TopBottom}, {"a.lw", Random}, {"a.hc", TopBottom}};
+        const std::pair<std::string, SImageScanOrder> cases[] = {{"a.ct", BottomTop},
+                                                                 {"a.ct", LeftRight},
+                                                                 {"a.lw", TopBottom},
+                                                                 {"a.lw", Random},
+                                                                 {"a.hc", TopBottom}};
         for (const auto& [name, order] : cases) {
             SCOPED_TRACE(name);
             SavePicture(name, own);

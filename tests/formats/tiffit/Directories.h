@@ -7,19 +7,22 @@
 inline TitTagList TagsOf(const std::string& name) {
     TitReader file;
     TitTagList tags;
-    EXPECT_TRUE(file.input.Open(name) && STitHDR_ReadHeader(file) && STitHDR_ReadTags(file, false, tags)) << name;
+    EXPECT_TRUE(file.input.Open(name) && STitHDR_ReadHeader(file) && STitHDR_ReadTags(file, false, tags))
+        << name;
     return tags;
 }
 
 inline Bytes StripOf(const std::string& name) {
     const TitTagList tags = TagsOf(name);
     const Bytes file = BytesOfFile(name);
-    EXPECT_EQ(STitHDR_Value(tags, TIFFTAG_STRIPOFFSETS) + STitHDR_Value(tags, TIFFTAG_STRIPBYTECOUNTS), file.size());
+    EXPECT_EQ(STitHDR_Value(tags, TIFFTAG_STRIPOFFSETS) + STitHDR_Value(tags, TIFFTAG_STRIPBYTECOUNTS),
+              file.size());
     return Bytes(file.begin() + STitHDR_Integer(tags, TIFFTAG_STRIPOFFSETS), file.end());
 }
 
 // A file as another program might write it: the usual tags, but for the given ones.
-inline void WriteForeign(const std::string& name, const TitImage& image, std::uint16_t compression, const TitTagList& other, const Bytes& strip) {
+inline void WriteForeign(const std::string& name, const TitImage& image, std::uint16_t compression,
+                         const TitTagList& other, const Bytes& strip) {
     TitTagList tags = STitHDR_ImageTags(image, "CMYK", compression);
     for (const TitTag& tag : other) STitHDR_AddTag(tags, tag);
     Bytes file = STitHDR_WriteTags(ByteOrder::BigEndian, tags);
@@ -34,7 +37,8 @@ struct Placed {
 };
 
 // Its size is in cm.
-inline void WritePage(const std::string& name, double width, double height, const std::vector<Placed>& components) {
+inline void WritePage(const std::string& name, double width, double height,
+                      const std::vector<Placed>& components) {
     const TitImage page{static_cast<int>(width * 100), static_cast<int>(height * 100), 4, 100, 100};
     std::vector<TitTagList> directories = {STitHDR_ImageTags(page, "CMYK", COMPRESSION_NONE)};
     STitHDR_AddShortOrLongTag(directories[0], TIFFTAG_SUBFILETYPE, TIFF_LONG, 8);

@@ -1,7 +1,7 @@
 // What the drivers of TIFF/IT offer beyond the image object.
 //
-// A contone, linework or high-resolution file that is opened shows the area of the final page beside it, or of
-// the one that the clause f=name gives. The clauses of new files are those of TitOptions.
+// A contone, linework or high-resolution file that is opened shows the area of the final page beside it, or
+// of the one that the clause f=name gives. The clauses of new files are those of TitOptions.
 #pragma once
 
 #include <cstdint>

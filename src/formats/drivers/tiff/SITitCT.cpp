@@ -43,7 +43,9 @@ public:
         return !overview_ || WriteOverview(scan);
     }
 
-    bool Finish(SImage&) override { return std::ranges::all_of(files, STitCT_Close) && STitCT_Close(overview_); }
+    bool Finish(SImage&) override {
+        return std::ranges::all_of(files, STitCT_Close) && STitCT_Close(overview_);
+    }
 
     // An image whose overview can't be made goes without.
     void BeginOverview(SImage& image, const TitOverview& plan, const TitCoding& coding) {
@@ -54,8 +56,9 @@ public:
                  image.sequence == TopBottom ? coarse.height - 1 : 0, columns ? coarse.height : coarse.width};
         step_ = image.sequence == TopBottom || image.sequence == RightLeft ? -1 : 1;
         linesLeft_ = columns ? coarse.width : coarse.height;
-        scaler_ = ScaleImg_Create(columns ? image.vertRes : image.horiRes, columns ? image.horiRes : image.vertRes,
-                                  next_.count, linesLeft_, image.channels, ScalQImgMethod::Nearest);
+        scaler_ =
+            ScaleImg_Create(columns ? image.vertRes : image.horiRes, columns ? image.horiRes : image.vertRes,
+                            next_.count, linesLeft_, image.channels, ScalQImgMethod::Nearest);
         line_ = SScan_Create(image.channels, static_cast<std::size_t>(next_.count), false);
         if (!scaler_ || !line_) return;
         const std::string path = SImage_NewFile(image, plan.name);
@@ -97,7 +100,8 @@ bool Refuse(std::uint8_t error) {
 bool SITitCT_Open(SImage& image, std::string_view options) {
     if (std::exchange(overrideOrientation, false)) STitCT_OverrideOrientation();
     TitImage found;
-    Owned<STitCT> file = STitCT_Open(image.name, SITit_OpenOptions(options, noFP), image.sequence == Random, found);
+    Owned<STitCT> file =
+        STitCT_Open(image.name, SITit_OpenOptions(options, noFP), image.sequence == Random, found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);
@@ -107,11 +111,13 @@ bool SITitCT_Open(SImage& image, std::string_view options) {
 
 bool SITitCT_Create(SImage& image, std::string_view text) {
     const auto names = [&](char letter) { return image.suffix == SeparationSuffix(letter); };
-    if ((image.channels > 1 && std::ranges::any_of(Tiff_channelLetters, names)) || (image.channels != 4 && image.suffix == ".vct")) {
+    if ((image.channels > 1 && std::ranges::any_of(Tiff_channelLetters, names)) ||
+        (image.channels != 4 && image.suffix == ".vct")) {
         return Refuse(imgUnknownFormat);
     }
     const TitOptions options = SITit_CreateOptions(image, text);
-    if (image.access != SImageAccess::Write || (ByColumns(image) && options.orientation <= 4 && image.vertRes > SISCache_mostLines)) {
+    if (image.access != SImageAccess::Write ||
+        (ByColumns(image) && options.orientation <= 4 && image.vertRes > SISCache_mostLines)) {
         return Refuse(imgDriverFailed);
     }
     File& file = SImage_Attach<File>(image);
@@ -120,10 +126,12 @@ bool SITitCT_Create(SImage& image, std::string_view text) {
         layout.channels = 1;
         TitCoding coding = options;
         for (const char letter : options.colours) {
-            if (letter == '/' || std::ranges::count(options.colours, letter) > 1) return false; // no name of its own
+            if (letter == '/' || std::ranges::count(options.colours, letter) > 1)
+                return false; // no name of its own
             coding.colours = letter;
             const std::string name = SITit_WithSuffix(image.name, SeparationSuffix(letter));
-            if (!file.files.emplace_back(STitCT_Create(SImage_NewFile(image, name), layout, coding))) return false;
+            if (!file.files.emplace_back(STitCT_Create(SImage_NewFile(image, name), layout, coding)))
+                return false;
         }
     } else if (!file.files.emplace_back(STitCT_Create(SImage_NewFile(image, image.name), layout, options))) {
         return false;

@@ -14,7 +14,9 @@ class File : public SImageFile {
 public:
     File() { runs = true; }
     bool Read(SImage&, const SImageSpan&, SScan& scan) override { return STitHC_ReadScan(*file, scan); }
-    bool Write(SImage&, const SImageSpan&, const SScan& scan) override { return STitHC_WriteScan(*file, scan); }
+    bool Write(SImage&, const SImageSpan&, const SScan& scan) override {
+        return STitHC_WriteScan(*file, scan);
+    }
     bool Finish(SImage&) override { return STitHC_Close(file); }
 
     Owned<STitHC> file;
@@ -22,7 +24,8 @@ public:
 
 bool SITitHC_Open(SImage& image, std::string_view options) {
     TitImage found;
-    Owned<STitHC>& file = SImage_Attach<File>(image).file = STitHC_Open(image.name, SITit_OpenOptions(options, noFP), found);
+    Owned<STitHC>& file = SImage_Attach<File>(image).file =
+        STitHC_Open(image.name, SITit_OpenOptions(options, noFP), found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);

@@ -53,7 +53,8 @@ public:
 
     bool Write(SImage& image, const SImageSpan& span, const SScan& scan) override {
         RunSink sink(*indices_, {0}, static_cast<std::size_t>(span.count));
-        ForEachIndexRun(image, scan, 255, [&](std::uint8_t index, std::size_t length) { sink.Put(length, &index); });
+        ForEachIndexRun(image, scan, 255,
+                        [&](std::uint8_t index, std::size_t length) { sink.Put(length, &index); });
         return STitLW_WriteIndexScan(*file_, *indices_) && (!overview_ || WriteOverview());
     }
 
@@ -69,7 +70,8 @@ public:
         const ErrorLevel quiet;
         const TitImage& coarse = plan.image;
         linesLeft_ = coarse.height;
-        scaler_ = ScaleImg_Create(image.horiRes, image.vertRes, coarse.width, coarse.height, 1, ScalQImgMethod::Nearest);
+        scaler_ = ScaleImg_Create(image.horiRes, image.vertRes, coarse.width, coarse.height, 1,
+                                  ScalQImgMethod::Nearest);
         line_ = SScan_Create(1, static_cast<std::size_t>(coarse.width), true);
         if (!scaler_ || !line_) return;
         const std::string path = SImage_NewFile(image, plan.name);
@@ -108,7 +110,8 @@ bool SITitLW_Create(SImage& image, std::string_view text) {
     const TitOptions options = SITit_CreateOptions(image, text);
     const TitImage layout = SITit_NewImage(image, options);
     File& file = SImage_Attach<File>(image);
-    if (!file.Start(image, STitLW_Create(SImage_NewFile(image, image.name), layout, options), layout)) return false;
+    if (!file.Start(image, STitLW_Create(SImage_NewFile(image, image.name), layout, options), layout))
+        return false;
     if (const auto overview = SITit_Overview(image, options)) file.BeginOverview(image, *overview, options);
     return true;
 }

@@ -35,7 +35,8 @@ TitOptions SITit_CreateOptions(const SImage& image, std::string_view text) {
 }
 
 TitImage SITit_NewImage(const SImage& image, const TitOptions& options) {
-    return {image.horiRes, image.vertRes, image.channels, image.linesCMx, image.linesCMy, options.orientation};
+    return {image.horiRes,  image.vertRes,  image.channels,
+            image.linesCMx, image.linesCMy, options.orientation};
 }
 
 std::optional<TitOverview> SITit_Overview(const SImage& image, const TitOptions& options) {

@@ -9,7 +9,8 @@
 TitOpenOptions SITit_OpenOptions(std::string_view options, bool& noFP); // uses up the switch
 void SITit_Describe(SImage& image, const TitImage& found);
 
-TitOptions SITit_CreateOptions(const SImage& image, std::string_view options); // with a letter for each channel
+TitOptions SITit_CreateOptions(const SImage& image,
+                               std::string_view options); // with a letter for each channel
 TitImage SITit_NewImage(const SImage& image, const TitOptions& options);
 
 // Fine images get one of 72 dots per inch beside them, ".vct" for ".ct".

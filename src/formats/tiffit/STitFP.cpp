@@ -1,0 +1,463 @@
+#include "formats/tiffit/STitFP.h"
+
+#include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
+#include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "base/texts/StringOp.h"
+#include "formats/drivers/tiff/SITit.h"
+#include "formats/tiffit/STitPlace.h"
+#include "image/SIqifOptions.h"
+#include "image/ScaleImg.h"
+#include "image/linework/SCombine.h"
+#include "image/linework/SImgRFrk.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr std::string_view section = "STitFP";
+enum Error : std::uint32_t {
+    NoLinework = 1,
+    NoContone = 2,
+    OtherOrientation = 3,
+    ComponentNotOpened = 4,
+    ComponentNotTIFF = 5,
+    NotCreated = 6,
+    NoComponent = 7,
+    OrientationsDiffer = 8,
+    NoPage = 777
+};
+
+constexpr std::int32_t slack = 8; // so many pixels of difference come from rounding
+constexpr std::size_t mostEnlargementValues = 1000;
+
+struct Options {
+    bool indexed = false, contoneOnly = false, lineworkOnly = false, scaleLinework = false;
+    SCombineFlags flags{SCombineFlag::BackgroundTransparent, SCombineFlag::WhiteTransparent};
+    std::int32_t clip = 0;
+    std::string distances;
+    std::vector<double> enlargementColour;
+};
+
+struct Component {
+    Owned<SImage> image;
+    std::int32_t x = 0, y = 0;
+    Owned<SImgRFrk> reader;
+};
+
+} // namespace
+
+struct STitFP {
+    std::string name;
+    Options options;
+    TitImage output;
+    Component contone, linework;
+    std::int32_t lwPageWidth = 0, lwPageHeight = 0;
+    std::int32_t lwLinesRead = 0;
+    Owned<ScaleImg> lwScaler;
+    Owned<SScan> lwWorkScan;
+    Owned<SCombine> combiner;
+    SScan* lwScan = nullptr; // the combiner's
+    Owned<SScan> outScan;    // for lines that are skipped
+};
+
+namespace {
+
+bool Fail(Error error, std::string_view name) {
+    STitHDR_Fail(section, error, name);
+    return false;
+}
+
+std::vector<double> Numbers(std::string_view text) {
+    std::vector<double> numbers;
+    for (double number = 0; numbers.size() < mostEnlargementValues; numbers.push_back(number)) {
+        text.remove_prefix(std::min(text.find_first_not_of(", "), text.size()));
+        if (!BConvert_StrToReal(text, number)) break;
+    }
+    numbers.resize(mostEnlargementValues);
+    return numbers;
+}
+
+Options ParseOptions(std::string_view text) {
+    Options options;
+    char letter;
+    for (std::string_view value; SIqif_GetClause(text, letter, value);) {
+        options.indexed |= letter == 'L';
+        options.lineworkOnly |= letter == 'l';
+        options.contoneOnly |= letter == 'o';
+        options.scaleLinework |= letter == 'q';
+        if (letter == 'a') options.flags.add(SCombineFlag::KeepContone);
+        if (letter == 'h') options.flags.add(SCombineFlag::HighResolution);
+        if (letter == 'n' || letter == 'm' || letter == 'v') options.flags.add(SCombineFlag::Enlarge);
+        if (letter == 'm') options.distances = StringOp_Stripped(value);
+        if (letter == 'v') options.enlargementColour = Numbers(value);
+        if (letter == 'k' && BConvert_StrToInt(value, options.clip))
+            options.clip = std::clamp(options.clip, -100, 100);
+    }
+    return options;
+}
+
+std::string InCase(std::string text, char (*convert)(char)) {
+    std::ranges::transform(text, text.begin(), convert);
+    return text;
+}
+
+std::string FilePart(std::string_view path) {
+    return std::string(path.substr(path.rfind('/') + 1));
+}
+
+std::string Beside(std::string_view page, std::string_view name) {
+    std::string directory, own;
+    DirAcces_ExcludePath(page, directory, own);
+    return DirAcces_IncludePath(directory, name);
+}
+
+std::string ComponentName(const TitTagList& tags) {
+    return std::string(
+        StringOp_Stripped(STitHDR_TagAssign(STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION))));
+}
+
+Owned<SImage> TryComponent(const std::string& path, bool contone) {
+    if (!DirAcces_Access(path, AccessMode::Read)) return nullptr;
+    const ErrorLevel quiet;
+    contone ? SITitCT_SetNoFP() : SITitLW_SetNoFP();
+    if (contone) SITitCT_OverrideOrientation();
+    auto image = SImage_TypedOpen(path, contone, SImageAccess::Read, SImageScanOrder::TopBottom,
+                                  contone ? SImageFormatCode::TitCT : SImageFormatCode::TitLW);
+    SImage_imgError = imgNone;
+    return image;
+}
+
+// Pages come from systems that spell names in their own ways.
+Owned<SImage> SearchComponent(std::string_view page, const std::string& name, bool contone) {
+    for (const std::string suffix : {contone ? ".ct" : ".lw", contone ? ".ict" : ".ilw"}) {
+        for (std::string spelling : {name, InCase(name, StringOp_Lower), InCase(name, StringOp_Upper)}) {
+            for (const bool underscores : {false, true}) {
+                if (underscores) std::ranges::replace(spelling, ' ', '_');
+                for (const std::string& place : {spelling, Beside(page, spelling)}) {
+                    for (const std::string& ending :
+                         {std::string(), suffix, InCase(suffix, StringOp_Upper)}) {
+                        std::string path = place;
+                        if (!ending.empty()) SFilMisc_RequireExtension(path, ending);
+                        if (auto image = TryComponent(path, contone)) return image;
+                    }
+                }
+            }
+        }
+    }
+    return nullptr;
+}
+
+bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
+    for (TitTagList tags; STitHDR_NextIFD(file);) {
+        if (!STitHDR_ReadTags(file, dump, tags)) return Fail(NoPage, page.name);
+        const bool contone = STitHDR_IsOfKind(tags, TitVariant::CTPixels);
+        if (!STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION) ||
+            (!contone && !STitHDR_IsOfKind(tags, TitVariant::LW)))
+            continue;
+        const TitImage stated = STitHDR_ImageOf(tags);
+        if (stated.xRes == 0 || stated.yRes == 0) return Fail(NoPage, page.name);
+        const std::string name = ComponentName(tags);
+        Component& component = contone ? page.contone : page.linework;
+        component.image = SearchComponent(page.name, name, contone);
+        if (!component.image) return Fail(contone ? NoContone : NoLinework, name);
+        if (stated.orientation != page.output.orientation) return Fail(OtherOrientation, name);
+        STitPlace_Offsets(tags, component.x, component.y);
+    }
+    return !file.damaged || Fail(NoPage, page.name); // it would lack a component, and nobody would know
+}
+
+TitImage AtResolution(TitImage page, double xRes, double yRes) {
+    page.width = STitPlace_Round(page.width / page.xRes * xRes);
+    page.height = STitPlace_Round(page.height / page.yRes * yRes);
+    page.xRes = xRes;
+    page.yRes = yRes;
+    return page;
+}
+
+std::int32_t InksOf(SImage& linework) {
+    std::size_t colours = 0, channels = 0;
+    SImageLUT lut;
+    linework.getLUT(linework, colours, channels, lut);
+    return static_cast<std::int32_t>(channels);
+}
+
+// From the page's own size to those of the output and of the linework's page.
+bool Measure(STitFP& page) {
+    const TitImage stated = page.output;
+    TitImage fine = stated;
+    if (SImage* linework = page.linework.image) {
+        fine = AtResolution(stated, linework->linesCMx, linework->linesCMy);
+        fine.channels = InksOf(*linework);
+        if (std::abs(fine.width - linework->horiRes) < slack &&
+            std::abs(fine.height - linework->vertRes) < slack) {
+            fine.width = linework->horiRes;
+            fine.height = linework->vertRes;
+        }
+        const double ratio = fine.xRes >= 165 ? 6 : 1;
+        page.output = AtResolution(stated, fine.xRes / ratio, fine.yRes / ratio);
+        page.output.channels = fine.channels;
+    }
+    if (const SImage* contone = page.contone.image) {
+        page.output = AtResolution(stated, contone->linesCMx, contone->linesCMy);
+        page.output.channels = contone->channels;
+    }
+    if (page.options.indexed && page.linework.image) page.output = fine;
+    const auto reaching = [](std::int32_t size, std::int32_t wanted) {
+        return wanted - size < slack ? std::max(size, wanted) : size;
+    };
+    page.lwPageWidth = reaching(fine.width, page.output.width);
+    page.lwPageHeight = reaching(fine.height, page.output.height);
+    return (STitHDR_Fits(fine, STitHDR_largestLinework) &&
+            STitHDR_Fits(page.output, STitHDR_largestLinework)) ||
+           Fail(NoPage, page.name);
+}
+
+bool MakeCombiner(STitFP& page) {
+    const Options& options = page.options;
+    const TitImage& output = page.output;
+    SCombineParams params{.lwWidth = options.scaleLinework ? output.width : page.lwPageWidth,
+                          .lwHeight = options.scaleLinework ? output.height : page.lwPageHeight,
+                          .ctResolution = STitPlace_Round((output.xRes + output.yRes) / 2),
+                          .ctWidth = output.width,
+                          .ctHeight = output.height,
+                          .outChannels = output.channels,
+                          .flags = options.flags};
+    if (options.scaleLinework) {
+        page.lwScaler = ScaleImg_Create(page.lwPageWidth, page.lwPageHeight, output.width, output.height, 1,
+                                        ScalQImgMethod::Nearest);
+        page.lwWorkScan = SScan_Create(1, static_cast<std::size_t>(page.lwPageWidth), false);
+        if (!page.lwScaler || !page.lwWorkScan) return false;
+    }
+    SImageLUT lut;
+    STitFP_GetLUT(page, params.colourCount, params.tableChannels, lut);
+    page.combiner = options.enlargementColour.empty()
+                        ? SCombine_Create(params, lut, page.lwScan)
+                        : SCombine_CreateEnl(params, lut, options.enlargementColour, page.lwScan);
+    page.outScan = SScan_Create(output.channels, static_cast<std::size_t>(output.width), false);
+    if (!page.combiner || !page.outScan) return false;
+    if (options.clip != 0) SCombine_SetAAClip(*page.combiner, options.clip);
+    if (!options.distances.empty()) SCombine_DefineEnlargements(*page.combiner, options.distances);
+    return true;
+}
+
+// A component that takes no part in the lines gets none. Without an image a fork delivers white.
+bool MakeReaders(STitFP& page) {
+    const Options& options = page.options;
+    Component &contone = page.contone, &linework = page.linework;
+    const bool contoneOnly = !linework.image || (contone.image && options.contoneOnly && !options.indexed);
+    if (!contoneOnly) {
+        linework.reader = SImgRFrk_Create(linework.image, page.lwPageWidth, page.lwPageHeight, linework.x,
+                                          linework.y, options.indexed);
+        if (!linework.reader) return false;
+    }
+    if (options.indexed) return contone.image || linework.image || Fail(NoComponent, page.name);
+    contone.reader = SImgRFrk_Create(contoneOnly || !options.lineworkOnly ? contone.image.get() : nullptr,
+                                     page.output.width, page.output.height, contone.x, contone.y, false);
+    return contone.reader && (contoneOnly || MakeCombiner(page));
+}
+
+void Blank(SScan& indices, std::int32_t width) {
+    constexpr std::uint8_t transparent = 0;
+    const auto count = static_cast<std::size_t>(width);
+    RunSink(indices, {0}, count).Put(count, &transparent);
+}
+
+// The combiner may ask for a few lines more than there are.
+bool ReadLinework(STitFP& page, SScan& line) {
+    if (page.lwLinesRead++ < page.lwPageHeight) return SImgRFrk_ReadScan(page.linework.reader, line);
+    Blank(line, page.lwPageWidth);
+    return true;
+}
+
+bool ReadScaledLinework(STitFP& page, SScan& line) {
+    while (!ScaleImg_DataReady(*page.lwScaler) && page.lwLinesRead < page.lwPageHeight) {
+        if (!ReadLinework(page, *page.lwWorkScan)) return false;
+        ScaleImg_PutScan(*page.lwScaler, *page.lwWorkScan);
+    }
+    ScaleImg_DataReady(*page.lwScaler) ? ScaleImg_GetScan(*page.lwScaler, line)
+                                       : Blank(line, page.output.width);
+    return true;
+}
+
+bool Combine(STitFP& page, SScan& scan) {
+    while (!SCombine_DataReady(*page.combiner)) {
+        if (!(page.lwScaler ? ReadScaledLinework : ReadLinework)(page, *page.lwScan)) return false;
+        SCombine_PutScan(page.combiner, *page.lwScan);
+        if (SCombine_error != SCombineError::None) return false;
+    }
+    if (!SImgRFrk_ReadScan(page.contone.reader, scan)) return false;
+    SCombine_GetScan(page.combiner, scan);
+    return SCombine_error == SCombineError::None;
+}
+
+STitFPComponent Describe(const Component& component, std::int32_t orientation) {
+    SImage* image = component.image;
+    if (!image) return {.image = {.orientation = 0}};
+    const std::int32_t channels = image->indexed ? InksOf(*image) : image->channels;
+    return {image->name,
+            {image->horiRes, image->vertRes, channels, image->linesCMx, image->linesCMy, orientation},
+            component.x,
+            component.y};
+}
+
+bool ReadComponent(std::string_view name, ByteOrder& order, TitTagList& tags) {
+    TitReader file;
+    ErrorLevel level;
+    const bool opened = file.input.Open(name);
+    level.End();
+    if (!opened) return Fail(ComponentNotOpened, name);
+    if (!STitHDR_ReadHeader(file) || !STitHDR_ReadTags(file, false, tags))
+        return Fail(ComponentNotTIFF, name);
+    order = file.order;
+    STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_XPOSITION, TIFF_RATIONAL, {0}));
+    STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_YPOSITION, TIFF_RATIONAL, {0}));
+    STitHDR_AddASCIITag(tags, TIFFTAG_IMAGEDESCRIPTION, FilePart(name));
+    STitHDR_AddShortOrLongTag(tags, TIFFTAG_STRIPOFFSETS, TIFF_LONG, 0);
+    return true;
+}
+
+TitTagList PageTags(std::string_view name, const TitTagList& component) {
+    TitTagList tags;
+    const auto copy = [&](std::uint16_t tag, std::uint16_t type, double otherwise = 0) {
+        STitHDR_AddTag(tags, STitHDR_CreateTag(tag, type, {STitHDR_Value(component, tag, otherwise)}));
+    };
+    std::string title = FilePart(name);
+    SFilMisc_StripAnySuffix(title);
+    STitHDR_AddShortOrLongTag(tags, TIFFTAG_SUBFILETYPE, TIFF_LONG, 8);
+    STitHDR_AddShortOrLongTag(tags, TIFFTAG_OSUBFILETYPE, TIFF_SHORT, 32768);
+    copy(TIFFTAG_IMAGEWIDTH, TIFF_LONG);
+    copy(TIFFTAG_IMAGELENGTH, TIFF_LONG);
+    STitHDR_AddASCIITag(tags, TIFFTAG_DOCUMENTNAME, title);
+    STitHDR_AddASCIITag(tags, TIFFTAG_IMAGEDESCRIPTION, title);
+    STitHDR_AddMake(tags);
+    STitHDR_AddShortOrLongTag(tags, TIFFTAG_STRIPOFFSETS, TIFF_LONG, 0);
+    copy(TIFFTAG_ORIENTATION, TIFF_SHORT, 1);
+    copy(TIFFTAG_XRESOLUTION, TIFF_RATIONAL);
+    copy(TIFFTAG_YRESOLUTION, TIFF_RATIONAL);
+    copy(TIFFTAG_RESOLUTIONUNIT, TIFF_SHORT, RESUNIT_INCH);
+    return tags;
+}
+
+} // namespace
+
+void Free(STitFP* page) noexcept {
+    FreeRecord(page);
+}
+
+Owned<STitFP> STitFP_Open(std::string_view name, std::string_view options, bool dump, TitImage& image) {
+    TitReader file;
+    TitTagList tags;
+    if (!file.input.Open(name) || !STitHDR_ReadHeader(file)) return nullptr;
+    if (!STitHDR_ReadTags(file, dump, tags) || !STitHDR_IsOfKind(tags, TitVariant::FP))
+        return STitHDR_Fail(section, NoPage, name);
+    auto page = MakeOwned<STitFP>();
+    page->name = name;
+    page->options = ParseOptions(options);
+    page->output = STitHDR_ImageOf(tags);
+    page->output.channels = STitHDR_Integer(tags, TIFFTAG_SAMPLESPERPIXEL, 4);
+    if (!STitHDR_Fits(page->output, STitHDR_largestContone)) return STitHDR_Fail(section, NoPage, name);
+    if (!OpenComponents(*page, file, dump) || !Measure(*page) || !MakeReaders(*page)) return nullptr;
+    image = page->output;
+    return page;
+}
+
+void STitFP_Close(Owned<STitFP>& page) {
+    page = nullptr;
+}
+
+bool STitFP_ReadScan(STitFP& page, SScan& scan) {
+    scan.length = scan.entries = 0;
+    if (page.combiner) return Combine(page, scan);
+    if (!page.options.indexed) return SImgRFrk_ReadScan(page.contone.reader, scan);
+    if (page.linework.reader) return SImgRFrk_ReadScan(page.linework.reader, scan);
+    Blank(scan, page.output.width);
+    return true;
+}
+
+// Linework that is skipped may still reach into the next line, so it is combined like any other.
+bool STitFP_SkipScan(STitFP& page) {
+    if (page.combiner) return Combine(page, *page.outScan);
+    SImage_imgError = imgNone;
+    SImgRFrk_SkipScan(page.options.indexed ? page.linework.reader : page.contone.reader);
+    return SImage_imgError <= imgNoScan;
+}
+
+ShrScan* STitFP_ReadHRScan(STitFP& page) {
+    return page.combiner ? SCombine_GetHRScanRef(page.combiner) : nullptr;
+}
+
+bool STitFP_HasLUT(const STitFP& page) {
+    return page.options.indexed;
+}
+
+void STitFP_GetLUT(STitFP& page, std::size_t& colours, std::size_t& channels, SImageLUT& lut) {
+    if (SImage* linework = page.linework.image) return linework->getLUT(*linework, colours, channels, lut);
+    colours = 1;
+    channels = static_cast<std::size_t>(page.output.channels);
+    for (SHypColPixel& colour : lut) colour.fill(255);
+}
+
+void STitFP_SetLUT(STitFP& page, std::size_t colours, std::size_t channels, const SImageLUT& lut) {
+    if (SImage* linework = page.linework.image) linework->setLUT(*linework, colours, channels, lut);
+}
+
+bool STitFP_Infos(const STitFP* page, TitImage& image, STitFPComponent& contone, STitFPComponent& linework) {
+    if (!page) return false;
+    image = page->output;
+    contone = Describe(page->contone, image.orientation);
+    linework = Describe(page->linework, image.orientation);
+    return true;
+}
+
+bool STitFP_GetSubImages(std::string_view name, bool resolve, std::string& ctName, std::string& lwName) {
+    const std::string path(name);
+    ctName = lwName = "";
+    TitReader file;
+    TitTagList tags;
+    if (!file.input.Open(path) || !STitHDR_ReadHeader(file) || !STitHDR_ReadTags(file, false, tags) ||
+        !STitHDR_IsOfKind(tags, TitVariant::FP)) {
+        return false;
+    }
+    while (STitHDR_NextIFD(file) && STitHDR_ReadTags(file, false, tags)) {
+        if (!STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION)) continue;
+        if (STitHDR_IsOfKind(tags, TitVariant::CTPixels)) ctName = ComponentName(tags);
+        if (STitHDR_IsOfKind(tags, TitVariant::LW) || STitHDR_IsOfKind(tags, TitVariant::HC))
+            lwName = ComponentName(tags);
+    }
+    const auto there = [&](const std::string& part) {
+        return part.empty() || DirAcces_Access(Beside(path, part), AccessMode::Exists);
+    };
+    if (!resolve || (there(ctName) && there(lwName))) return true;
+
+    TitImage image;
+    if (const auto page = STitFP_Open(path, "", false, image)) {
+        if (page->contone.image) ctName = FilePart(page->contone.image->name);
+        if (page->linework.image) lwName = FilePart(page->linework.image->name);
+    }
+    return true;
+}
+
+bool STitFP_CreateFP(std::string_view name, std::string_view ctName, std::string_view lwName) {
+    std::vector<TitTagList> directories;
+    ByteOrder order = ByteOrder::LittleEndian;
+    for (const std::string_view component : {lwName, ctName}) { // the picture comes first, and decides
+        if (!component.empty() && !ReadComponent(component, order, *directories.emplace(directories.begin())))
+            return false;
+    }
+    if (directories.empty()) return Fail(NoComponent, name);
+    if (STitHDR_ImageOf(directories.front()).orientation != STitHDR_ImageOf(directories.back()).orientation) {
+        return Fail(OrientationsDiffer, name);
+    }
+    directories.insert(directories.begin(), PageTags(name, directories.front()));
+    const std::vector<std::uint8_t> bytes = STitHDR_WriteIFDs(order, directories);
+
+    ErrorLevel level;
+    FileReplacement replacement(name);
+    if (replacement.file()) FileIO_Write(replacement.file(), bytes.data(), bytes.size());
+    const bool written = replacement.Finish(replacement.file() && FileIO_ioError == ioNone);
+    level.End();
+    return written || Fail(NotCreated, name);
+}

@@ -1,0 +1,44 @@
+// TIFF/IT final pages: a file without pixels that places a contone picture and linework on a page.
+//
+// The page is read as one image, from the top, at the picture's resolution. Failures are raised in section
+// "STitFP".
+#pragma once
+
+#include "base/Owned.h"
+#include "formats/tiffit/STitHDR.h"
+#include "image/SImage.h"
+
+struct STitFP;
+void Free(STitFP* page) noexcept;
+
+// Clauses of the options:
+//   L       the linework's colour numbers alone, at its own resolution; scans must be of runs
+//   l, o    only the linework, over white; only the picture
+//   q       the linework is scaled to the picture's resolution before they are combined
+//   h, a    the exact linework is kept for STitFP_ReadHRScan; and then left out of the lines
+//   k=n     a curve for the edges, in per cent
+//   n, m=distances, v=colour    nearly white colours are enlarged
+Owned<STitFP> STitFP_Open(std::string_view name, std::string_view options, bool dump, TitImage& image);
+void STitFP_Close(Owned<STitFP>& page);
+
+bool STitFP_ReadScan(STitFP& page, SScan& scan);
+bool STitFP_SkipScan(STitFP& page);
+ShrScan* STitFP_ReadHRScan(STitFP& page); // of the line just read, once; else null
+
+bool STitFP_HasLUT(const STitFP& page); // the option L
+void STitFP_GetLUT(STitFP& page, std::size_t& colours, std::size_t& channels, SImageLUT& lut);
+void STitFP_SetLUT(STitFP& page, std::size_t colours, std::size_t channels, const SImageLUT& lut);
+
+struct STitFPComponent { // zeros when the page has none
+    std::string name;
+    TitImage image;
+    std::int32_t offsetX = 0, offsetY = 0; // from the left and the top, in its own pixels
+};
+bool STitFP_Infos(const STitFP* page, TitImage& image, STitFPComponent& contone, STitFPComponent& linework);
+
+// The names as the page has them; a high-resolution file counts as linework. With resolve, those that aren't
+// found beside the page are replaced by the spellings that are.
+bool STitFP_GetSubImages(std::string_view name, bool resolve, std::string& ctName, std::string& lwName);
+
+// Both begin at the top left. One name may be empty.
+bool STitFP_CreateFP(std::string_view name, std::string_view ctName, std::string_view lwName);

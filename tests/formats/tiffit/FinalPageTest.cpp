@@ -1,0 +1,148 @@
+#include "formats/tiffit/STitFP.h"
+
+#include "Directories.h"
+#include "base/messages/Messages.h"
+#include "formats/Contract.h"
+#include "image/SISOpt.h"
+#include "support/Pixels.h"
+
+#include <filesystem>
+
+namespace {
+
+void MakePage(const std::string& name, const Picture& picture) {
+    const std::string contone = name.substr(0, name.size() - 3) + ".ct";
+    SavePicture(contone, picture, ":Z=N");
+    ASSERT_TRUE(STitFP_CreateFP(name, contone, ""));
+}
+
+INSTANTIATE_TEST_SUITE_P(TitFP, Contract,
+                         testing::Values(DriverCase{.name = "a.fp", .channels = 4, .make = MakePage}));
+
+Picture Plain(int width, int height, double resolution, const Pixels& colour) {
+    Picture picture{width, height, 4, resolution, resolution};
+    for (std::size_t i = 0; i < picture.bytes.size(); ++i)
+        picture.bytes[i] = static_cast<std::uint8_t>(colour[i / width % 4]);
+    return picture;
+}
+
+Pixels At(const Picture& picture, int x, int fromTop) {
+    Pixels colour;
+    for (int c = 0; c < picture.channels; ++c)
+        colour.push_back(picture.at(x, picture.height - 1 - fromTop, c));
+    return colour;
+}
+
+Picture Load(const std::string& name, const std::string& options) {
+    SISOpt_SetSpecialOpt(options);
+    return LoadPicture(name);
+}
+
+const Pixels white = {255, 255, 255, 255}, photo = {100, 110, 120, 130}, type = {10, 20, 30, 40};
+
+// A page of 4 x 3 cm at 10 lines per cm: the picture covers columns 5 to 24 of rows 10 to 29, and a bar of
+// type, six times as fine, columns 20 to 29 of rows 15 to 19.
+class FinalPage : public testing::Test {
+protected:
+    FinalPage() {
+        std::filesystem::create_directory("job");
+        SavePicture("job/ct_01.CT", Plain(20, 20, 10, photo));
+        Picture linework = Plain(120, 60, 60, {254, 254, 254, 254});
+        for (int i = 0; i < 60 * 30 * 4; ++i)
+            linework.at(60 + i % 60, i / 240, i / 60 % 4) = static_cast<std::uint8_t>(type[i / 60 % 4]);
+        SavePicture("job/type.lw", linework, ":Z=N");
+        WritePage("job/page.fp", 4, 3,
+                  {{"job/ct_01.CT", 0.5, 1, " CT 01 "}, {"job/type.lw", 1, 1, "type.lw"}});
+    }
+};
+
+TEST_F(FinalPage, TheTypeLiesOverThePicture) {
+    for (const std::string options : {"", ":q", ":o", ":l"}) {
+        const Picture page = Load("job/page.fp", options);
+        ASSERT_EQ(std::tuple(page.width, page.height, page.channels), std::tuple(40, 30, 4));
+        for (int i = 0; i < 40 * 30; ++i) {
+            const int x = i % 40, y = i / 40;
+            const bool typed = options != ":o" && x >= 20 && x < 30 && y >= 15 && y < 20;
+            const bool pictured = options != ":l" && x >= 5 && x < 25 && y >= 10;
+            ASSERT_EQ(At(page, x, y), typed      ? type
+                                      : pictured ? photo
+                                                 : white)
+                << options << " " << x << " " << y;
+        }
+    }
+}
+
+TEST_F(FinalPage, SkippedLinesKeepBothInStep) {
+    SISOpt_SetSpecialOpt(":h");
+    auto image = SImage_Open("job/page.fp", true, SImageAccess::Read, SImageScanOrder::TopBottom);
+    auto scan = SScan_Create(4, 40, false);
+    for (int i = 0; i < 15; ++i) image->skipScan(*image);
+    image->readScan(*image, scan);
+    EXPECT_EQ(std::tuple(scan->channels[3][19], scan->channels[3][20]), std::tuple(130, 40));
+    EXPECT_NE(image->readHRScan(*image), nullptr);
+}
+
+TEST_F(FinalPage, TheLineworkAloneKeepsItsResolutionAndNumbers) {
+    SISOpt_SetSpecialOpt(":L");
+    const Picture numbers =
+        ReadPicture(*SImage_Open("job/page.fp", false, SImageAccess::Read, SImageScanOrder::TopBottom));
+    ASSERT_EQ(std::tuple(numbers.width, numbers.height), std::tuple(240, 180));
+    EXPECT_EQ(At(numbers, 120, 90), Pixels{1});
+    EXPECT_EQ(At(numbers, 119, 90), Pixels{0});
+    EXPECT_EQ(At(LoadPicture("job/page.fp"), 179, 119), type);
+
+    WritePage("job/page.fp", 4, 3, {{"job/ct_01.CT", 0, 0}});
+    EXPECT_EQ(LoadPicture("job/page.fp").bytes, Bytes(40 * 30 * 4, 255));
+}
+
+TEST_F(FinalPage, LineworkALittleTooSmallIsPaddedAndOtherwiseRefused) {
+    SavePicture("near.lw", Plain(237, 180, 60, type), ":Z=N");
+    WritePage("other.fp", 4, 3, {{"near.lw", 0, 0}});
+    const Picture page = LoadPicture("other.fp");
+    EXPECT_EQ(At(page, 236, 179), type);
+    EXPECT_EQ(At(page, 239, 0), white);
+
+    SavePicture("coarse.lw", Plain(20, 15, 5, type));
+    WritePage("other.fp", 4, 3, {{"job/ct_01.CT", 0, 0}, {"coarse.lw", 0, 0}});
+    EXPECT_EQ(At(Load("other.fp", ":q"), 39, 29), type);
+    ErrorLevel level;
+    TitImage image;
+    EXPECT_FALSE(STitFP_Open("other.fp", "", false, image));
+    EXPECT_FALSE(STitFP_Open("job/page.fp", ":h:n", false, image));
+}
+
+TEST_F(FinalPage, PagesAreWrittenAndListed) {
+    std::string contone, linework;
+    ASSERT_TRUE(STitFP_GetSubImages("job/page.fp", false, contone, linework));
+    EXPECT_EQ(contone, "CT 01");
+    ASSERT_TRUE(STitFP_GetSubImages("job/page.fp", true, contone, linework));
+    EXPECT_EQ(contone + " " + linework, "ct_01.CT type.lw");
+
+    ASSERT_TRUE(STitFP_CreateFP("job/new.fp", "job/ct_01.CT", "job/type.lw"));
+    const Picture page = LoadPicture("job/new.fp");
+    EXPECT_EQ(At(page, 10, 5), type);
+    EXPECT_EQ(At(page, 9, 5), photo);
+    TitImage image;
+    STitFPComponent picture, text;
+    ASSERT_TRUE(STitFP_Infos(STitFP_Open("job/page.fp", "", false, image), image, picture, text));
+    EXPECT_EQ(std::tuple(picture.offsetX, picture.offsetY, text.offsetX, text.image.channels),
+              std::tuple(5, 10, 60, 4));
+
+    for (const std::string name : {"new.fp", "ct_01.CT", "type.lw"}) {
+        EXPECT_EQ(std::system(("tiffinfo job/" + name + " 2>&1 | grep -q 'Make: Quelor'").c_str()), 0)
+            << name;
+    }
+
+    SavePicture("turned.lw", Plain(5, 5, 60, type), ":O=3");
+    WritePage("turned.fp", 4, 3, {{"turned.lw", 0, 0}});
+    ErrorLevel level;
+    EXPECT_FALSE(STitFP_CreateFP("job/new.fp", "job/ct_01.CT", "turned.lw"));
+    EXPECT_FALSE(STitFP_Open("turned.fp", "", false, image));
+
+    Bytes looped = BytesOfFile("job/new.fp");
+    StoreNumber<std::uint32_t>(&looped[10 + 12 * looped[8]], 8, ByteOrder::LittleEndian);
+    WriteBytes("job/new.fp", looped);
+    EXPECT_FALSE(STitFP_Open("job/new.fp", "", false, image));
+}
+
+} // namespace
