@@ -73,6 +73,17 @@ using SColSepaMap = std::array<std::uint32_t, 128>;
 void SColSepa_Match(const SColSepaTable& a, const SColSepaTable& b, const ChannelSet& set, SColSepaMap& map,
                     ChannelSet& unmatched);
 
+// ---- For a print simulation --------------------------------------------------------------------------
+
+// A map for Smuxchan that puts the channels of the set into the order C, M, Y, K and spot colours, how many
+// that are, and those colours in the simulation: by their RGB values, if that is wished and they have some.
+struct SPSim;
+void SColSepa_PrepareMuxAndPProc(const SColSepaTable& table, const ChannelSet& set, bool useRGB,
+                                 SPSim* simulation, SColSepaMap& map, std::int32_t& count);
+void SColSepa_SetSpecialColor(SPSim* simulation, std::int32_t slot, std::string_view name,
+                              const double (&cmyk)[4],
+                              double opacity); // all in per cent
+
 // ---- The separation file. Names are those of the image or layout. ------------------------------------
 
 std::string SColSepa_MakeQKSname(std::string_view name); // page.ldl has page.qks, photo.tif has photo.QKt

@@ -1,4 +1,4 @@
-#include "colour/SRGrada.h"
+#include "colour/SRGradaHandle.h"
 
 #include "base/files/OutIn.h"
 #include "base/texts/SPrintf.h"
@@ -11,16 +11,6 @@
 #include <vector>
 
 using Points = std::vector<SRGradaPoint>;
-
-struct SRGrada {
-    Text<256> name{};
-    SRGradaRanges ranges{};
-    Points points{{0, 0, SRGradaProtection::X}, {1, 1, SRGradaProtection::X}};
-    std::size_t current = npos;
-    std::size_t cursor = npos;
-    double nearness = 0.0001;
-    bool clipsY = false; // there are points that the curve may not leave
-};
 
 namespace {
 

@@ -5,12 +5,14 @@
 // Null handles are accepted everywhere and give nothing.
 #pragma once
 
+#include "base/FunctionRef.h"
 #include "base/Owned.h"
 #include "base/Text.h"
 #include "base/files/FileIO.h"
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 struct SRGrada;
@@ -69,6 +71,24 @@ void SRGrada_FirstPoint(SRGrada* curve, SRGradaPoint& point);
 bool SRGrada_NextPoint(SRGrada* curve, SRGradaPoint& point);
 bool SRGrada_PrevPoint(SRGrada* curve, SRGradaPoint& point);
 bool SRGrada_CurrPoint(SRGrada* curve, SRGradaPoint& point);
+
+// Smoothed copies, whose points keep their x: by the mean of so many of 100 samples between two values of x,
+// or all over by a penalty on differences of an order from 0 to 5.
+Owned<SRGrada> SRGrada_SmoothAvg(const SRGrada& curve, std::int32_t width, double low, double high);
+Owned<SRGrada> SRGrada_SmoothGem(const SRGrada& curve, std::int32_t order, double lambda);
+
+// With as few points as keep it within the threshold of the table, when both ranges are 0 to 255.
+using SRGradaTable = std::span<const std::uint8_t, 256>;
+Owned<SRGrada> SRGrada_ApproximateLUT(std::string_view name, SRGradaTable table, const SRGradaRanges& ranges,
+                                      double threshold);
+
+// To three or more. One by one, the points for whose real values `keep` answers TRUE are never removed.
+using SRGradaKeepProc = FunctionRef<bool(double x, double y)>;
+enum class SRGradaPointMode : std::uint8_t { OneByOne = 0, Resample = 1 };
+void SRGrada_SetNoOfControlPoints(Owned<SRGrada>& curve, std::size_t count, SRGradaKeepProc keep,
+                                  SRGradaPointMode mode);
+bool SRGrada_DivBy5KeepPointProc(double x, double y);
+bool SRGrada_FalseKeepPointProc(double x, double y);
 
 // As a block of text lines that begins with "GRADATION"; several may follow each other in a file.
 bool SRGrada_Save(const SRGrada* curve, FileIO file);

@@ -1,7 +1,10 @@
 #include "image/SImage.h"
 
+#include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "colour/SICCbase.h"
 #include "image/SScan.h"
 
 #include <array>
@@ -136,7 +139,15 @@ std::size_t SImage_NullTagSize(SImage&) {
 }
 
 void SImage_GetOutputIntent(SImage& image, TextOut text) {
-    // The description of an embedded profile would come first.
+    if (const std::span<const std::byte> profile = image.getEmbeddedProfile(image); !profile.empty()) {
+        const ErrorLevel level;
+        std::string path;
+        SFilMisc_CreateTmpName(path, ".icc");
+        FileIO_Write(FileIO_Guard(FileIO_CreatePrivate(path)), profile.data(), profile.size());
+        SICCbase_GetProfileName(path, text);
+        DirAcces_RemoveFile(path);
+        return;
+    }
     std::string data;
     image.getTag(image, outputIntent, data);
     text.set(data);

@@ -6,6 +6,7 @@
 #include "base/process/Processe.h"
 #include "base/process/Version.h"
 #include "base/texts/SPrintf.h"
+#include "colour/SImgSpCo.h"
 #include "image/SISOpt.h"
 #include "image/SImageNames.h"
 #include "image/SImageParts.h"
@@ -347,7 +348,10 @@ Owned<SImage> SImage_TypedOpen(std::string_view name, bool expandLUT, SImageAcce
         return Fail(imgWrongSize, image->name);
     MakeReady(*image);
 
-    // Layers that stand for the image, like that of the spot colours, are put around it here.
+    std::string options;
+    SISOpt_GetSpecialOpt(options);
+    image = SImgSpCo_CreateImgHandle(std::move(image), options);
+    if (SImage_imgError != imgNone) return Fail(SImage_imgError, image->name);
 
     if (std::string creator; image->getTag(*image, creatorTag, creator))
         image->creator = UpToNul(creator).substr(0, SImage_creatorLength);

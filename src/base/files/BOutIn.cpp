@@ -55,6 +55,10 @@ bool BOutIn_ReadString(BFileIO file, TextOut text) {
     return Files::ReadString(file, text);
 }
 
+bool BOutIn_NextLine(BFileIO file, std::string& line) {
+    return BOutIn_ReadString(file, line) || !line.empty();
+}
+
 bool BOutIn_ReadLn(BFileIO file) {
     return Files::ReadLn(file);
 }

@@ -34,7 +34,7 @@ std::string_view Unindented(std::string_view line) {
 
 bool ReadLine(SConfigF& file, std::string& line) {
     ErrorLevel errors;
-    return BOutIn_ReadString(file.file, line) || !line.empty();
+    return BOutIn_NextLine(file.file, line);
 }
 
 // Joins the lines that belong together and cuts the comment. What the scan has passed is not looked at again:

@@ -1,0 +1,239 @@
+#include "colour/SImgSpCo.h"
+
+#include "base/messages/Messages.h"
+#include "image/SISOpt.h"
+#include "image/SImage.h"
+#include "image/ScanOps.h"
+#include "support/Files.h"
+#include "support/Pixels.h"
+#include "support/SmallDisk.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+SColSepaChannel Ink(SColSepaKind kind) {
+    SColSepaChannel channel;
+    SColSepa_InitChannel(channel, kind);
+    return channel;
+}
+
+SColSepaChannel Spot(std::string_view name, std::array<double, 4> cmyk, double opacity = 0) {
+    SColSepaChannel channel{.kind = SColSepaKind::Spot, .cmykDefined = true, .opacity = opacity};
+    channel.name.set(name);
+    std::ranges::copy(cmyk, channel.cmyk);
+    return channel;
+}
+
+SColMap Dictionary() {
+    SColSepaTable table;
+    SColSepa_Default(4, table);
+    table[4] = Spot("Gold (matt)", {20, 40, 0, 10}, 80);
+    table[5] = Spot("Gr\xFCn\\", {100, 0, 100, 0});
+    SColMap dictionary{.defaultSpotColor = SColMapDefault::All};
+    SColMap_EnterOrderColors(6, table, dictionary);
+    SColMap_EnterMapping("/Cyan", SColSepaKind::Cyan, 1, dictionary);
+    SColMap_EnterMapping("Gold (alt)", SColSepaKind::Spot, 4, dictionary);
+    SColMap_EnterMapping("Lack", SColSepaKind::Spot, SColMap_toCmyk, dictionary);
+    return dictionary;
+}
+
+} // namespace
+
+TEST(Dictionary, SurvivesItsFile) {
+    SColMap dictionary = Dictionary();
+    SColMap_Save(dictionary, "a.colorTableDict");
+    const std::string text = ReadFile("a.colorTableDict");
+    for (const char* part :
+         {"<< \n/ColorTableVersion 1\n/Colors << \n  /Cyan null\n",
+          "  (Gold \\050matt\\051) cvn [ 0.20 0.40 0.00 0.10 ]\n", "/Map << \n  /Cyan /Magenta\n",
+          "  (Lack) cvn /ToCmyk\n",
+          "  /QuelorOrderColor02 (Gr\\374n\\134) cvn\n  /QuelorOrderColor03 /None\n",
+          "  /QuelorDefaultSpotColor /All\n  >>\n/Opaqueness << \n  (Gold \\050matt\\051) cvn 80.00\n",
+          "  (Gr\\374n\\134) cvn 2\n  >>\n>>\n"})
+        EXPECT_NE(text.find(part), npos) << part << "is missing in\n" << text;
+    const auto loaded = SColMap_CreateAndLoad("a.colorTableDict");
+    ASSERT_TRUE(loaded);
+    EXPECT_TRUE(SColMap_Equal(*loaded, dictionary));
+    EXPECT_EQ(SColMap_ResolveColor(*loaded, "Gold (alt)"), 4);
+    EXPECT_TRUE(SColMap_HasUnresolvedColors(*loaded));
+
+    for (std::size_t size = 0; size + 2 < text.size(); ++size) {
+        WriteFile("cut", text.substr(0, size));
+        EXPECT_FALSE(SColMap_CreateAndLoad("cut")) << size;
+    }
+}
+
+TEST(Dictionary, ReadsTheOldFormAndTellsWhatIsWrong) {
+    using enum SColMapError;
+    WriteFile(
+        "old",
+        "<< /Cyan null /Gold [0.1 0.2\n0.3 0.4] >>\n<< /Black /Gold /Red /All /Blue /Blue >> << /Gold 50 >>");
+    SColMap dictionary;
+    SColMap_Load("old", dictionary);
+    ASSERT_EQ(SColMap_error, None);
+    EXPECT_EQ(dictionary.orderColors[1].cmyk[3], 40);
+    EXPECT_EQ(dictionary.orderColors[1].opacity, 50);
+    EXPECT_EQ(dictionary.map, (std::vector<SColMapEntry>{{"Black", SColSepaKind::Black, 1},
+                                                         {"Red", SColSepaKind::Spot, -2},
+                                                         {"Blue", SColSepaKind::Spot, -1}}));
+
+    std::string many = "<<";
+    for (int i = 0; i < 17; ++i) many += " /Cyan null";
+    const std::pair<std::string, SColMapError> cases[] = {
+        {"<<", Version},
+        {"<< /ColorTableVersion 2 >>", Version},
+        {"<< /Colors << >> >>", NoOrderColors},
+        {"<< /Colors << /Cyan null >> /Other 1 >>", UnknownKey},
+        {"<< /Cyan null\n\n/Black null >> << >>", Syntax},
+        {"<< /Cyan null >> << >> << /Cyan 120 >>", Opacity},
+        {"<< /Cyan null >> << >> << /Cyan 12x >>", Syntax},
+        {many, Index}};
+    for (const auto& [text, error] : cases) {
+        WriteFile("bad", text);
+        SColMap_Load("bad", dictionary);
+        EXPECT_EQ(SColMap_error, error) << text;
+    }
+}
+
+TEST(Dictionary, AFailedSaveLeavesTheOldFile) {
+    ASSERT_TRUE(MountSmallDisk("small", "size=4k"));
+    WriteFile("small/a", "old");
+    SColMap empty, dictionary = Dictionary();
+    SColMap_Save(empty, "small/a");
+    EXPECT_EQ(SColMap_error, SColMapError::NoOrderColors);
+    SColMap_Save(dictionary, "small/a");
+    EXPECT_EQ(SColMap_error, SColMapError::NotCreated);
+    SImgSpCoList mapping;
+    SImgSpCo_Append({}, mapping, Ink(SColSepaKind::Cyan), 0);
+    EXPECT_EQ(SImgSpCo_Save("small/a", {}, mapping), SImgSpCoSaved::Failed);
+    EXPECT_EQ(ReadFile("small/a"), "old");
+}
+
+TEST(Mapping, IsSavedComparedAndMerged) {
+    SImgSpCoList order, mapping;
+    SImgSpCo_Append({}, order, Ink(SColSepaKind::Black), 0);
+    SImgSpCo_Append({}, order, Spot("Gr\xFCn", {90, 0, 80, 0}, 0.25), 1);
+    order.back().check = SImgSpCoCheck::NonEmpty;
+    SImgSpCo_Append(order, mapping, Spot("Gold (matt)", {20, 40, 0, 10}), 1);
+    SImgSpCo_Append(order, mapping, Spot("END Color", {}), SColMap_none);
+    EXPECT_EQ(mapping.front().assignmentText, " 2 (Gr\xFCn)");
+    EXPECT_EQ(mapping.front().displayColor, (SImgSpCoRGB{184, 138, 230}));
+    EXPECT_EQ(mapping.back().assignmentText, "leave out");
+
+    ASSERT_EQ(SImgSpCo_Save("map", order, mapping), SImgSpCoSaved::Done);
+    EXPECT_NE(ReadFile("map").find(
+                  "    COLORCHECK02        =nonempty\n    OPACITY02           =0.250\nEND ExportColorStatus\n"
+                  "BEGIN Color\n    NAME                =\"Gold \\050matt\\051\"\n"
+                  "    CATEGORY            =4\n    C_APPROX            =20\n"),
+              npos);
+    EXPECT_FALSE(SImgSpCo_ContainsChangedColors(order, mapping, "map"));
+    order.back().channel.opacity = 0.27;
+    EXPECT_TRUE(SImgSpCo_ContainsChangedColors(order, mapping, "map"));
+
+    SImgSpCoList loaded;
+    ASSERT_EQ(SImgSpCo_Load("map", order, loaded), SImgSpCoLoaded::Done);
+    EXPECT_EQ(order.back().channel.opacity, 0.25);
+    EXPECT_EQ(loaded.front().displayName, "Gold (matt)");
+    std::string name;
+    EXPECT_EQ(SImgSpCo_MergeColorMappings(order, mapping, loaded, name), SImgSpCoMerge::Merged);
+    SImgSpCo_Assign(order, mapping.back(), 0);
+    EXPECT_EQ(SImgSpCo_MergeColorMappings(order, mapping, loaded, name), SImgSpCoMerge::Differently);
+    EXPECT_EQ(name, "END Color");
+    EXPECT_TRUE(SImgSpCo_ContainsChangedColors(order, mapping, "map"));
+
+    SColSepaTable table;
+    ASSERT_TRUE(SImgSpCo_TransformColorTypeToSemantics(mapping, order, table));
+    EXPECT_EQ(table[0].cmyk[0], 90);
+    EXPECT_EQ(table[1].kind, SColSepaKind::Black);
+    EXPECT_EQ(SColSepa_Defined(table), 2);
+
+    for (const char* text : {"# a\nColor\n", "BEGIN ExportColorStatus\n"}) {
+        WriteFile("bad", text);
+        EXPECT_EQ(SImgSpCo_Load("bad", order, loaded), SImgSpCoLoaded::Syntax);
+    }
+}
+
+namespace {
+
+class MappedImage : public testing::Test {
+protected:
+    // Two rows, both with these pixels.
+    void Make(const std::vector<std::pair<SColSepaChannel, std::int32_t>>& assigned,
+              const std::vector<Pixels>& pixels) {
+        const auto channels = static_cast<std::int32_t>(pixels.size());
+        auto image = SImage_Create("a.qtf", static_cast<std::int32_t>(pixels[0].size()), 2, channels,
+                                   SImageAccess::Write, SImageScanOrder::TopBottom, "");
+        image->putTag(*image, "ORDER", std::string_view("4711"));
+        for (int row = 0; row < 2; ++row) image->writeScan(*image, ScanOf(pixels));
+        SImage_Close(image);
+        SColSepaTable table;
+        SImgSpCoList mapping;
+        for (const auto& [channel, assignment] : assigned) {
+            table[mapping.size()] = channel;
+            SImgSpCo_Append({}, mapping, channel, assignment);
+        }
+        SColSepa_SaveAlways("a.qtf", channels, table);
+        SImgSpCo_Save("map", {}, mapping);
+    }
+
+    Owned<SImage> Open(SImageScanOrder order, std::string_view options = ":c=missing:c= map ") {
+        SISOpt_SetSpecialOpt(options);
+        return SImage_Open("a.qtf", true, SImageAccess::Read, order);
+    }
+};
+
+} // namespace
+
+TEST_F(MappedImage, ShowsBlackAndFourSpotColours) {
+    // Each pixel has one ink: the dropped one, gold, the one that becomes yellow, the varnish, some black.
+    Make({{Spot("Cut", {100, 100, 100, 100}), SColMap_none},
+          {Spot("Gold (matt)", {20, 40, 0, 0}), SColMap_toCmyk},
+          {Spot("Gr\xFCn", {90, 0, 80, 0}), 2},
+          {Spot("Varnish", {0, 0, 0, 0}), SColMap_leaveMeUnchanged},
+          {Ink(SColSepaKind::Black), 3}},
+         {{0, 255, 255, 255, 255},
+          {255, 0, 255, 255, 255},
+          {255, 255, 0, 255, 255},
+          {255, 255, 255, 7, 255},
+          {255, 255, 255, 255, 100}});
+    auto image = Open(SImageScanOrder::TopBottom);
+    ASSERT_TRUE(image);
+    ASSERT_EQ(image->channels, 5);
+    std::string tag;
+    EXPECT_TRUE(image->getTag(*image, "ORDER", tag));
+    EXPECT_EQ(tag, "4711");
+    const auto scan = SScan_Create(5, 5, false);
+    image->skipScan(*image);
+    image->readScan(*image, scan);
+    // 20 and 40 per cent are 51 and 102, and take 49 and 100 of the light.
+    EXPECT_EQ(PixelsOf(scan, 0), (Pixels{255, 206, 255, 255, 100}));
+    EXPECT_EQ(PixelsOf(scan, 1), (Pixels{255, 155, 255, 255, 100}));
+    EXPECT_EQ(PixelsOf(scan, 2), (Pixels{255, 255, 2, 255, 100}));
+    EXPECT_EQ(PixelsOf(scan, 3), (Pixels{255, 255, 255, 255, 100}));
+    EXPECT_EQ(PixelsOf(scan, 4), (Pixels{255, 0, 255, 255, 255})); // the first spot colour that takes part
+    image->readScan(*image, scan);
+    EXPECT_EQ(SImage_imgError, imgNoScan);
+    SImage_Close(image);
+    EXPECT_EQ(std::count(ScanOps_whiteBuffer, ScanOps_whiteBuffer + 5, 255), 5);
+
+    image = Open(SImageScanOrder::SuperRandom);
+    image->getColumn(*image, 1, 0, 2, scan);
+    EXPECT_EQ(PixelsOf(scan, 1), (Pixels{155, 155}));
+}
+
+TEST_F(MappedImage, OneChannelAndWhatCannotBeShown) {
+    const auto scan = SScan_Create(4, 2, false);
+    for (const auto& [assignment, green] : {std::pair{SColMap_toCmyk, 155}, {SColMap_leaveMeUnchanged, 0}}) {
+        Make({{Spot("Gold", {20, 40, 0, 0}), assignment}}, {{0, 255}});
+        const auto image = Open(SImageScanOrder::Random);
+        image->getScan(*image, 0, 1, 2, scan);
+        EXPECT_EQ(PixelsOf(scan, image->channels == 1 ? 0 : 1), (Pixels{green, 255}));
+    }
+    const ErrorLevel level;
+    EXPECT_FALSE(Open(SImageScanOrder::Random, ":c=missing"));
+    EXPECT_EQ(SImage_imgError, imgOpenFailed);
+    Make({{Spot("Gold", {}), SColMap_none}}, {{0, 255}});
+    EXPECT_FALSE(Open(SImageScanOrder::Random));
+    EXPECT_EQ(SImage_imgError, imgWrongChannels);
+}
