@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <limits>
 #include <malloc.h>
+#include <span>
 #include <string>
 #include <string_view>
 #include <sys/personality.h>
@@ -43,6 +44,8 @@ struct Entry {
     std::vector<Result> results = {};
     Seconds spent = {};
     bool failed = false;
+
+    bool Has(std::string_view word) const { return path.find(word) != std::string_view::npos; }
 
     // Slow rows leave passes out.
     bool IsDue(std::size_t pass) const {
@@ -113,10 +116,18 @@ bool Print(Entry& entry) {
     return true;
 }
 
-bool Wanted(const Entry& entry, int count, char** words) {
-    return count == 0 || std::any_of(words, words + count, [&entry](const char* word) {
-               return entry.path.find(word) != std::string_view::npos;
-           });
+// FALSE when a word is in no row's path.
+bool Choose(std::vector<Entry>& entries, std::span<char* const> words) {
+    for (const char* word : words) {
+        if (std::ranges::any_of(entries, [&](const Entry& entry) { return entry.Has(word); })) continue;
+        std::fprintf(stderr, "No row has \"%s\" in its path.\n", word);
+        return false;
+    }
+    std::erase_if(entries, [&](const Entry& entry) {
+        return !words.empty() &&
+               std::ranges::none_of(words, [&](const char* word) { return entry.Has(word); });
+    });
+    return true;
 }
 
 } // namespace
@@ -151,9 +162,9 @@ int main(int argc, char** argv) {
     mallopt(M_MMAP_THRESHOLD, 1 << 30);
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
 
-    MakePlace();
     std::vector<Entry>& entries = Entries();
-    std::erase_if(entries, [&](const Entry& entry) { return !Wanted(entry, argc - 1, argv + 1); });
+    if (!Choose(entries, {argv + 1, argv + argc})) return 2;
+    MakePlace();
     std::ranges::sort(entries, {}, &Entry::path);
     const bool shown = isatty(STDERR_FILENO);
     for (std::size_t pass = 0; pass < passes; ++pass) {

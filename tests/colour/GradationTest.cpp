@@ -1,9 +1,10 @@
 #include "colour/SImgGrad.h"
 
+#include "support/Files.h"
+
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <iterator>
 #include <string>
 
 namespace {
@@ -34,11 +35,6 @@ std::string points(SRGrada* curve) {
 void save(const char* name, std::string_view text) {
     std::ofstream(name) << text;
 }
-std::string load(const char* name) {
-    std::ifstream file(name);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 SImgGradLUT tableOf(Owned<SRGrada> curve) {
     const auto gradation = SImgGrad_Create("", false);
     SImgGrad_SetRef(gradation, 0, std::move(curve));
@@ -117,12 +113,12 @@ TEST(Gradation, KeepsCurvesInFiles) {
     SImgGrad_SetRef(set, 1, curve({{0.5, 0.25}, {0.75, 0.5, Y}}, {100, 0, -1.5, 290}));
     SImgGrad_SetRef(set, 3, curve({}));
     ASSERT_TRUE(SImgGrad_Save(set));
-    EXPECT_EQ(load("set.grd"), "57313203\n2\n1\n"
-                               "\nGRADATION\nlinear\n0.0000000 100.0000000 0.0000000 100.0000000\n2\n"
-                               "0.0000000 0.0000000 X\n1.0000000 1.0000000 X\n"
-                               "\nGRADATION\ncurve\n100.0000000 0.0000000 -1.5000000 290.0000000\n4\n"
-                               "0.0000000 0.0000000 X\n0.5000000 0.2500000 N\n0.7500000 0.5000000 Y\n"
-                               "1.0000000 1.0000000 X\n");
+    EXPECT_EQ(ReadFile("set.grd"), "57313203\n2\n1\n"
+                                   "\nGRADATION\nlinear\n0.0000000 100.0000000 0.0000000 100.0000000\n2\n"
+                                   "0.0000000 0.0000000 X\n1.0000000 1.0000000 X\n"
+                                   "\nGRADATION\ncurve\n100.0000000 0.0000000 -1.5000000 290.0000000\n4\n"
+                                   "0.0000000 0.0000000 X\n0.5000000 0.2500000 N\n0.7500000 0.5000000 Y\n"
+                                   "1.0000000 1.0000000 X\n");
     set = SImgGrad_Load("set.grd");
     ASSERT_TRUE(set);
     EXPECT_EQ(points(SImgGrad_Ref(set, 1)), "0:0X 0.5:0.25 0.75:0.5Y 1:1X");

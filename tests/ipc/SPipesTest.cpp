@@ -3,6 +3,7 @@
 #include "base/messages/Messages.h"
 #include "base/process/Processe.h"
 #include "base/process/Utility.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <chrono>
@@ -10,7 +11,6 @@
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <string>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -25,11 +25,6 @@ double seconds(auto&& action) {
     const auto start = std::chrono::steady_clock::now();
     action();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-std::string content(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 std::string readAll(FileIO file) {
@@ -93,7 +88,7 @@ TEST(SPipes, WritersEndAlone) {
     EXPECT_TRUE(back == text);
     EXPECT_TRUE(SPipes_BPipeCloseWithStatus(unpacked));
     SPipes_BPipeClose(second);
-    EXPECT_EQ(content("g"), "b");
+    EXPECT_EQ(ReadFile("g"), "b");
     expectNoChild();
 }
 
@@ -123,7 +118,7 @@ TEST(SPipes, ClosingAReaderEndsItsCommand) {
     // A writer's end is awaited through all signals.
     FileIO file = SPipes_PipeOpen("cat >/dev/null; sleep 0.3; echo done > h", FileAccessMode::Write);
     EXPECT_TRUE(SPipes_PipeCloseWithStatus(file));
-    EXPECT_EQ(content("h"), "done\n");
+    EXPECT_EQ(ReadFile("h"), "done\n");
     kill(nuisance, SIGKILL);
     while (waitpid(nuisance, nullptr, 0) < 0) {
     }
@@ -188,8 +183,8 @@ TEST(SPipes, WorksWithoutStandardFiles) {
     Child child("RunsCommandsWithoutStandardFiles");
     EXPECT_EQ(child.status(), 0) << child.errors();
     for (const std::string number : {"0", "1"}) {
-        EXPECT_EQ(content("written" + number), "text");
-        EXPECT_EQ(content("read" + number), "readboth");
+        EXPECT_EQ(ReadFile("written" + number), "text");
+        EXPECT_EQ(ReadFile("read" + number), "readboth");
     }
 }
 

@@ -5,6 +5,7 @@
 #include "base/messages/SLog.h"
 #include "base/process/Processe.h"
 #include "ipc/SRMproto.h"
+#include "support/Files.h"
 #include "support/Loopback.h"
 #include "support/Programs.h"
 
@@ -14,7 +15,6 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <string>
 #include <thread>
 #include <unistd.h>
@@ -22,11 +22,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-std::string content(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // The manager is not running: its first client starts it. It ends with the test's directory.
 void prepare(bool namedPipes) {
@@ -41,7 +36,7 @@ std::string table() {
     unlink("table");
     SRM_DumpResourceDatabase(DirAcces_CurrentDir() + "/table");
     SRM_QueryInUse("wait for the answer");
-    return content("table");
+    return ReadFile("table");
 }
 
 class SRM : public testing::TestWithParam<bool> {
@@ -60,7 +55,7 @@ PROGRAM(Holds) {
 
 TEST_P(SRM, AReservationEndsWithItsProcess) {
     Child first("Holds");
-    while (content("held").empty()) std::this_thread::sleep_for(10ms);
+    while (ReadFile("held").empty()) std::this_thread::sleep_for(10ms);
     SRMHolder holder;
     EXPECT_FALSE(SRM_ReserveVerbose("disk:*", SRMAtDeath::IsReleased, holder));
     EXPECT_EQ(holder.host, DirAcces_GetMachineName());
@@ -128,7 +123,7 @@ TEST_P(SRM, ReservesLogs) {
     SLog_WriteRaw(log, "lost, as somebody reads");
     SRM_Release(readers);
     SLog_WriteRaw(log, "two");
-    EXPECT_EQ(content("shared.log"), "one\ntwo\n");
+    EXPECT_EQ(ReadFile("shared.log"), "one\ntwo\n");
 }
 
 INSTANTIATE_TEST_SUITE_P(, SRM, testing::Bool(),

@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/process/Processe.h"
+#include "support/Files.h"
 
 #include <chrono>
 #include <csignal>
@@ -9,8 +10,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <fstream>
-#include <iterator>
 #include <map>
 #include <string_view>
 #include <sys/wait.h>
@@ -29,11 +28,6 @@ struct Entry {
 std::map<std::string, Entry>& Programs() {
     static std::map<std::string, Entry> programs;
     return programs;
-}
-
-std::string Content(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 } // namespace
@@ -93,12 +87,12 @@ int Child::status() {
 
 std::string Child::output() {
     status();
-    return Content(files_ + ".out");
+    return ReadFile(files_ + ".out");
 }
 
 std::string Child::errors() {
     status();
-    return Content(files_ + ".err");
+    return ReadFile(files_ + ".err");
 }
 
 std::string Child::runFile() const {

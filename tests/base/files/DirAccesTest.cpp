@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/process/UArgs.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
@@ -21,12 +22,6 @@ namespace {
 
 void write(const fs::path& path, std::string_view contents) {
     std::ofstream(path, std::ios::binary) << contents;
-}
-
-std::string contentsOf(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
 }
 
 // The code that an operation raises, or -1 when it raises nothing.
@@ -253,11 +248,11 @@ TEST(DirAccesFiles, RenamesLinksAndRemoves) {
     write("a", "a");
     write("b", "b");
     EXPECT_EQ(raised([] { DirAcces_Rename("a", "b"); }), dirExists);
-    EXPECT_EQ(contentsOf("b"), "b");
+    EXPECT_EQ(ReadFile("b"), "b");
     DirAcces_Rename("a", "c");
     EXPECT_FALSE(fs::exists("a"));
     DirAcces_AtomicRename("c", "b");
-    EXPECT_EQ(contentsOf("b"), "a");
+    EXPECT_EQ(ReadFile("b"), "a");
     EXPECT_TRUE(DirAcces_LinkFile("b", "d"));
     EXPECT_FALSE(DirAcces_LinkFile("b", "d"));
     DirAcces_Symlink("b", "e");
@@ -297,11 +292,11 @@ TEST(DirAccesFiles, CopiesWhole) {
     write("longer", std::string(300'000, 'z'));
     fs::create_directory("dir");
     DirAcces_Copy("file", "dir");
-    EXPECT_EQ(contentsOf("dir/file"), contents);
+    EXPECT_EQ(ReadFile("dir/file"), contents);
     DirAcces_Copy("file", "longer");
-    EXPECT_EQ(contentsOf("longer"), contents);
+    EXPECT_EQ(ReadFile("longer"), contents);
     EXPECT_EQ(raised([] { DirAcces_Copy("dir/file", "dir"); }), dirExists);
-    EXPECT_EQ(contentsOf("dir/file"), contents);
+    EXPECT_EQ(ReadFile("dir/file"), contents);
     EXPECT_EQ(raised([] { DirAcces_Copy("dir", "other"); }), dirNotPermitted);
     EXPECT_EQ(raised([] { DirAcces_Copy("missing", "other"); }), dirNotFound);
     EXPECT_EQ(raised([] { DirAcces_Copy("file", "/dev/full"); }), dirFailed);
@@ -313,12 +308,12 @@ TEST(DirAccesFiles, MovesWithoutLosingAnything) {
     write("old", "old");
     fs::create_directory("dir");
     DirAcces_Move("file", "old");
-    EXPECT_EQ(contentsOf("old"), "new");
+    EXPECT_EQ(ReadFile("old"), "new");
     EXPECT_FALSE(fs::exists("file"));
     DirAcces_Move("old", "dir");
-    EXPECT_EQ(contentsOf("dir/old"), "new");
+    EXPECT_EQ(ReadFile("dir/old"), "new");
     EXPECT_EQ(raised([] { DirAcces_Move("dir/old", "dir"); }), dirExists); // onto itself
-    EXPECT_EQ(contentsOf("dir/old"), "new");
+    EXPECT_EQ(ReadFile("dir/old"), "new");
     EXPECT_EQ(raised([] { DirAcces_Move("dir/old", "no/such/place"); }), dirNotFound);
     EXPECT_FALSE(DirAcces_MoveFile("dir", "other"));
 
@@ -327,7 +322,7 @@ TEST(DirAccesFiles, MovesWithoutLosingAnything) {
     if (!mkdtemp(away.data()) || DirAcces_OnSameFilesystem(".", away)) GTEST_SKIP() << "one file system only";
     write(away + "/old", "there");
     DirAcces_Move("dir/old", away);
-    EXPECT_EQ(contentsOf(away + "/old"), "new");
+    EXPECT_EQ(ReadFile(away + "/old"), "new");
     EXPECT_FALSE(fs::exists("dir/old"));
     EXPECT_EQ(std::distance(fs::directory_iterator(away), {}), 1); // nothing temporary is left
     fs::remove_all(away);

@@ -4,6 +4,7 @@
 #include "base/files/OutIn.h"
 #include "base/messages/Messages.h"
 #include "base/process/Processe.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -12,23 +13,12 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
-#include <fstream>
-#include <iterator>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
-
-void Put(const std::string& name, std::string_view bytes) {
-    std::ofstream(name, std::ios::binary) << bytes;
-}
-
-std::string Contents(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // The reasons of the open level, newest first, each with "/" behind.
 std::string Reasons() {
@@ -96,11 +86,11 @@ TYPED_TEST(Files, WriteSeekAndRead) {
     TypeParam::Close(file);
     EXPECT_FALSE(file);
     TypeParam::Close(file);
-    EXPECT_EQ(Contents("data"), "01234567");
+    EXPECT_EQ(ReadFile("data"), "01234567");
 }
 
 TYPED_TEST(Files, CharactersFollowTheTextRules) {
-    Put("text", "a\r\r\n\tb\x1A");
+    WriteFile("text", "a\r\r\n\tb\x1A");
     auto file = TypeParam::Open("text", FileAccessMode::Read);
     std::string read;
     char c = '?';
@@ -194,7 +184,7 @@ TEST(FileIO, TheSiteMayChooseLocksOfOpenFiles) {
 }
 
 TEST(FileIO, PushedBackCharactersCountInPositions) {
-    Put("text", "abcdef");
+    WriteFile("text", "abcdef");
     FileIO file = FileIO_Open("text", FileAccessMode::ReadWrite);
     char c;
     FileIO_ReadChar(file, c);
@@ -213,19 +203,19 @@ TEST(FileIO, PushedBackCharactersCountInPositions) {
 }
 
 TEST(FileIO, OpenKeepsAndCreateEmpties) {
-    Put("text", "abc");
+    WriteFile("text", "abc");
     FileIO file = FileIO_Open("text", FileAccessMode::Write);
     FileIO_WriteChar(file, 'X');
     FileIO_Close(file);
-    EXPECT_EQ(Contents("text"), "Xbc");
+    EXPECT_EQ(ReadFile("text"), "Xbc");
     file = FileIO_Create("text", FileAccessMode::Write);
     FileIO_Close(file);
-    EXPECT_EQ(Contents("text"), "");
+    EXPECT_EQ(ReadFile("text"), "");
 
-    Put("text", "abc");
+    WriteFile("text", "abc");
     BFileIO stream = BFileIO_Open("text", FileAccessMode::Write);
     BFileIO_Close(stream);
-    EXPECT_EQ(Contents("text"), "");
+    EXPECT_EQ(ReadFile("text"), "");
 }
 
 TEST(FileIO, ClosingWhatIsNotOpenFails) {
@@ -243,7 +233,7 @@ TEST(FileIO, ClosingWhatIsNotOpenFails) {
 }
 
 TEST(FileIO, GuardKeepsTheError) {
-    Put("text", "");
+    WriteFile("text", "");
     char c;
     {
         FileIO_Guard file(FileIO_Open("text", FileAccessMode::Read));
@@ -295,7 +285,7 @@ TEST(BFileIO, Commands) {
     BFileIO input = BFileIO_POpen("cat > written", FileAccessMode::Write);
     BFileIO_Write(input, "abc", 3);
     EXPECT_FALSE(BFileIO_PClose(input));
-    EXPECT_EQ(Contents("written"), "abc");
+    EXPECT_EQ(ReadFile("written"), "abc");
 }
 
 TEST(BFileIO, TheCloseKnowsOfEveryFlushThatFailed) {
@@ -320,16 +310,16 @@ TEST(FileReplacement, KeepsLinkModeAndOwnerAndRespectsProtection) {
         FileReplacement replacement(name);
         return replacement.Finish(replacement.file() && OutIn_WriteString(replacement.file(), "new"));
     };
-    Put("file", "old");
+    WriteFile("file", "old");
     ASSERT_EQ(symlink("file", "link") + chmod("file", 0444) + mkfifo("pipe", 0666), 0);
     EXPECT_FALSE(replace("link"));
     EXPECT_FALSE(replace("pipe"));
-    EXPECT_EQ(Contents("file"), "old");
+    EXPECT_EQ(ReadFile("file"), "old");
 
     const uid_t owner = getuid() == 0 ? 4711 : getuid();
     ASSERT_EQ(chown("file", owner, getgid()) + chmod("file", 0660), 0);
     EXPECT_TRUE(replace("link"));
-    EXPECT_EQ(Contents("file"), "new");
+    EXPECT_EQ(ReadFile("file"), "new");
     struct stat status;
     ASSERT_EQ(stat("file", &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0660u);

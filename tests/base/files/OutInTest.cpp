@@ -1,22 +1,17 @@
+#include "base/files/OutIn.h"
 #include "base/files/BOutIn.h"
 #include "base/files/BPOutIn.h"
-#include "base/files/OutIn.h"
 #include "base/files/POutIn.h"
 #include "base/numbers/BTypes.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <fstream>
-#include <iterator>
 #include <limits>
 
 namespace {
-
-std::string Contents(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // Opens a file that holds the bytes.
 FileIO Holding(std::string_view bytes, FileIO) {
@@ -103,7 +98,7 @@ TEST(OutIn, WritesNumbersAndLines) {
     FileIO_Close(file);
     const std::string expected = "  -74294967295\n-9223372036854775808\n  -3.142\n 1.235E+05\n-1.2E-04\n"
                                  " 1.0E-300\n\nabc\n";
-    EXPECT_EQ(Contents("written"), expected);
+    EXPECT_EQ(ReadFile("written"), expected);
 
     BFileIO stream = BFileIO_Create("written", FileAccessMode::Write);
     BOutIn_WriteInt(stream, -7, 4);
@@ -116,7 +111,7 @@ TEST(OutIn, WritesNumbersAndLines) {
     EXPECT_TRUE(BOutIn_WriteStringLn(stream, ""));
     EXPECT_TRUE(BOutIn_WriteStringCBR(stream, "abc") && BOutIn_WriteLn(stream));
     BFileIO_Close(stream);
-    EXPECT_EQ(Contents("written"), expected);
+    EXPECT_EQ(ReadFile("written"), expected);
 }
 
 TEST(OutIn, LinesEndAtTheirEndOrWhenTheTextIsFull) {
@@ -155,8 +150,8 @@ TEST(POutIn, BothModulesStoreTheSameFields) {
         "\x78\x56\x34\x12\xFF\xFF\xFF\xFF\3\0\0\0abc\x08\7\6\5\4\3\2\1\0\0\0\0\0\0\xF0\x3F",
         54);
     BFileIO_Flush(stream);
-    EXPECT_EQ(Contents("fields"), expected);
-    EXPECT_EQ(Contents("same"), expected);
+    EXPECT_EQ(ReadFile("fields"), expected);
+    EXPECT_EQ(ReadFile("same"), expected);
 
     const ByteOrderScope scope(ByteOrder::BigEndian, IEEEByteSex::BigEndian);
     BFileIO_Seek64(stream, 0, SeekOrigin::Start);

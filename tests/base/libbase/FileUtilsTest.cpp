@@ -15,12 +15,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string contentsOf(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
-
 std::string outputOf(const std::string& command) {
     std::string text(80, '\0');
     std::FILE* pipe = popen(command.c_str(), "r");
@@ -71,19 +65,19 @@ TEST(FileUtils, CopiesFiles) {
     fs::permissions("file", fs::perms{0640});
     fs::create_symlink("file", "link");
     EXPECT_TRUE(FuCp("file", "copy"));
-    EXPECT_EQ(contentsOf("copy"), contents);
+    EXPECT_EQ(ReadFile("copy"), contents);
     EXPECT_EQ(fs::status("copy").permissions(), fs::perms{0640});
     EXPECT_TRUE(FuCp("link", "copy"));
     EXPECT_EQ(fs::read_symlink("copy"), "file");
     EXPECT_FALSE(FuCp(".", "copy"));
     EXPECT_FALSE(FuCp("file", "file"));
-    EXPECT_EQ(contentsOf("file"), contents);
+    EXPECT_EQ(ReadFile("file"), contents);
 
     std::FILE* output = std::fopen("output", "w");
     EXPECT_TRUE(FuCat("file", output));
     EXPECT_TRUE(FuCat("file", output));
     std::fclose(output);
-    EXPECT_EQ(contentsOf("output"), contents + contents);
+    EXPECT_EQ(ReadFile("output"), contents + contents);
 
     ErrorLevel level;
     EXPECT_FALSE(FuCat("missing", stdout));

@@ -3,6 +3,7 @@
 #include "base/files/DirAcces.h"
 #include "base/process/Version.h"
 #include "base/texts/SPrintf.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -21,16 +22,6 @@ extern "C" [[gnu::noinline]] void FunctionThatCrashes() {
     asm volatile(""); // keeps the call from being the function's last step, which would take it off the stack
 }
 
-namespace {
-
-std::string contentsOf(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
-
-} // namespace
-
 PROGRAM(CrashesWithReport) {
     Backtrac_Backtrace("", false);
     Backtrac_AddMoreInt("job", 42);
@@ -42,7 +33,7 @@ TEST(Backtrac, ReportsACrash) {
     Child child("CrashesWithReport", {"SETTING=%s value"});
     EXPECT_EQ(child.status(), 2);
     const std::string name = SPrintf_Format("testhost-CrashesWithReport-%06d_", child.pid()) + "2.bt";
-    const std::string report = contentsOf(DirAcces_EnvVar("VUDOVUR") + "/backtraces/" + name);
+    const std::string report = ReadFile(DirAcces_EnvVar("VUDOVUR") + "/backtraces/" + name);
     for (const char* part : {"***virtual hostname is testhost\n***process is no child\n", "batch\n",
                              "***program got signal: SIGSEGV\n", "FunctionThatCrashes", "    job = 43\n",
                              "***End of backtrace\n\n***environment looks as follows:\n",
@@ -65,7 +56,7 @@ PROGRAM(FindsALink) {
 TEST(Backtrac, FollowsNoLinkThatSomebodyHasLaid) {
     std::ofstream("precious") << "mine";
     EXPECT_EQ(Child("FindsALink").status(), 0);
-    EXPECT_EQ(contentsOf("precious"), "mine");
+    EXPECT_EQ(ReadFile("precious"), "mine");
     EXPECT_EQ(fs::status("report").permissions(), fs::perms(0600));
 }
 

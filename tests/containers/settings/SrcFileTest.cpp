@@ -3,6 +3,7 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/process/Utility.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +12,6 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <set>
 #include <sys/resource.h>
 
@@ -24,20 +24,11 @@ std::int32_t offset = -2;
 double width = 3.14159;
 SrcFileText title;
 
-std::string Contents(const std::string& path) {
-    std::ifstream file(path);
-    return std::string(std::istreambuf_iterator(file), {});
-}
-
 std::set<std::string> Lines(const std::string& path) {
     std::ifstream file(path);
     std::set<std::string> lines;
     for (std::string line; std::getline(file, line);) lines.insert(line);
     return lines;
-}
-
-void Write(const std::string& path, const std::string& text) {
-    std::ofstream(path) << text;
 }
 
 // The code of the error that the operation raised, or 0.
@@ -72,15 +63,16 @@ TEST(SrcFile, WritesEveryType) {
                                             "R large= 12345.678000000",
                                             "P title= two lines = one"};
     EXPECT_EQ(Lines(".testrc"), expected);
-    EXPECT_EQ(Contents(".testrc.backup"), Contents(".testrc"));
+    EXPECT_EQ(ReadFile(".testrc.backup"), ReadFile(".testrc"));
     SrcFile_SaveGlobal(SrcFileLocation::Current);
-    EXPECT_EQ(Contents(".quelorrc"), "I shared= -2\n");
+    EXPECT_EQ(ReadFile(".quelorrc"), "I shared= -2\n");
 }
 
 TEST(SrcFile, LoadsWhatItUnderstands) {
-    Write(".testrc",
-          "# comment\n\nB verbose= on\nB quiet=TRUE\nE mode= 7\nI offset= -2147483648 and more\nBad prose\n"
-          "X unknown= 1\nC other= 12\nS title=   a text = b \nR width= 1.5E+02\nC copies= many\n");
+    WriteFile(
+        ".testrc",
+        "# comment\n\nB verbose= on\nB quiet=TRUE\nE mode= 7\nI offset= -2147483648 and more\nBad prose\n"
+        "X unknown= 1\nC other= 12\nS title=   a text = b \nR width= 1.5E+02\nC copies= many\n");
     SrcFile_DefineEnum("mode", mode, 5);
     mode = 4;
     SrcFile_DefineInt("offset", offset);
@@ -102,10 +94,10 @@ TEST(SrcFile, LoadsWhatItUnderstands) {
     EXPECT_EQ(ErrorOf([] { SrcFile_QueryInt("width"); }), srcOtherType);
     const auto strictly = [] { SrcFile_LoadFromLocationAndName("test", SrcFileLocation::Current); };
     EXPECT_EQ(ErrorOf(strictly), srcUnreadable);
-    Write(".testrc", "C copies= 8\nR offset= 1\n");
+    WriteFile(".testrc", "C copies= 8\nR offset= 1\n");
     EXPECT_EQ(ErrorOf(strictly), srcOtherType);
     EXPECT_EQ(copies, 8u);
-    Write(".testrc", "S title= last");
+    WriteFile(".testrc", "S title= last");
     EXPECT_EQ(ErrorOf(strictly), srcUnreadable); // the line may have been cut
     EXPECT_EQ(title, "last");
     EXPECT_EQ(ErrorOf([] { SrcFile_LoadFromLocationAndName("none", SrcFileLocation::Current); }), srcNoFile);
@@ -117,16 +109,16 @@ TEST(SrcFile, LoadsWhatItUnderstands) {
 
 TEST(SrcFile, AnotherProgramMayChangeTheTypeOfItsSetting) {
     SrcFile_DefineCard("copies", copies);
-    Write(".testrc", "C x= 3\n");
+    WriteFile(".testrc", "C x= 3\n");
     SrcFile_LoadFromLocation("test", SrcFileLocation::Current);
-    Write(".testrc", "I x= 3\n");
+    WriteFile(".testrc", "I x= 3\n");
     SrcFile_SaveToLocation("test", SrcFileLocation::Current);
     EXPECT_EQ(Lines(".testrc"), (std::set<std::string>{"C copies= 3", "I x= 3"}));
 }
 
 TEST(SrcFile, ReadsTheBackupOfAnEmptyFile) {
-    Write(".testrc", "");
-    Write(".testrc.backup", "C copies= 9\n");
+    WriteFile(".testrc", "");
+    WriteFile(".testrc.backup", "C copies= 9\n");
     SrcFile_DefineCard("copies", copies);
     SrcFile_Load("test");
     EXPECT_EQ(copies, 9u);
@@ -178,19 +170,19 @@ TEST(SrcFile, KeepsTheOldFileOnAFullDisk) {
     title.set(std::string(5000, 'a'));
     SrcFile_DefineString("title", title);
     SrcFile_SaveToLocation("test", SrcFileLocation::Current);
-    const std::string before = Contents(".testrc");
+    const std::string before = ReadFile(".testrc");
     title.set(std::string(5000, 'b'));
     const rlimit little = {4500, RLIM_INFINITY};
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &little), 0);
     EXPECT_EQ(ErrorOf([] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); }), srcRefused);
-    EXPECT_EQ(Contents(".testrc"), before);
+    EXPECT_EQ(ReadFile(".testrc"), before);
 }
 
 TEST(SrcFile, CountsChangesFromTheLastGoodSave) {
     SrcFile_DefineCard("copies", copies);
     const double exact = width = 1.0 / 3;
     SrcFile_DefineReal("width", width);
-    Write(".testrc", "C copies= 3\n");
+    WriteFile(".testrc", "C copies= 3\n");
     copies = 4;
     const auto save = [] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); };
     const std::string temporary =
@@ -200,7 +192,7 @@ TEST(SrcFile, CountsChangesFromTheLastGoodSave) {
     DirAcces_RmDir(temporary);
     save();
     EXPECT_TRUE(Lines(".testrc").contains("C copies= 4"));
-    Write(".testrc", "C copies= 7\n"); // another program's change
+    WriteFile(".testrc", "C copies= 7\n"); // another program's change
     save();
     EXPECT_EQ(copies, 7u);
     save();
@@ -215,25 +207,25 @@ PROGRAM(ChangesVerbose) {
     SrcFile_DefineBool("verbose", verbose);
     SrcFile_DefineCard("copies", copies);
     SrcFile_Load("test");
-    Write("first-loaded", "");
+    WriteFile("first-loaded", "");
     WaitFor("second-loaded");
     verbose = true;
     SrcFile_DefineInt("added", offset);
     SrcFile_Save(SrcFileLocation::Current);
-    Write("first-saved", "");
+    WriteFile("first-saved", "");
 }
 PROGRAM(ChangesCopies) {
     SrcFile_DefineCard("copies", copies);
     SrcFile_Load("test");
     SrcFile_SUndefine("obsolete");
-    Write("second-loaded", "");
+    WriteFile("second-loaded", "");
     WaitFor("first-saved");
     copies = 5;
     SrcFile_AutoSave(SrcFileLocation::Current);
 }
 
 TEST(SrcFile, JoinsTheChangesOfTwoPrograms) {
-    Write(".testrc", "B verbose= OFF\nC copies= 3\nS foreign= kept\nC obsolete= 1\n");
+    WriteFile(".testrc", "B verbose= OFF\nC copies= 3\nS foreign= kept\nC obsolete= 1\n");
     Child first("ChangesVerbose"), second("ChangesCopies");
     EXPECT_EQ(first.status(), 0) << first.errors();
     EXPECT_EQ(second.status(), 0) << second.errors();
@@ -249,7 +241,7 @@ PROGRAM(SavesForever) {
     for (std::uint32_t round = 1;; ++round) {
         std::ranges::fill(numbers, round);
         SrcFile_SaveToLocation("test", SrcFileLocation::Current);
-        if (round == 1) Write("saving-" + std::to_string(getpid()), "");
+        if (round == 1) WriteFile("saving-" + std::to_string(getpid()), "");
     }
 }
 
@@ -260,7 +252,7 @@ TEST(SrcFile, IsWholeWheneverAProgramIsKilled) {
         Utility_Delay(i * 3 % 17);
         kill(child.pid(), SIGKILL);
         EXPECT_EQ(child.status(), -SIGKILL);
-        const std::string text = Contents(".testrc");
+        const std::string text = ReadFile(".testrc");
         ASSERT_EQ(std::ranges::count(text, '\n'), static_cast<std::ptrdiff_t>(manySettings));
         const std::string round = text.substr(text.find("= "), text.find('\n') - text.find("= ") + 1);
         for (std::size_t at = 0; at < text.size(); at = text.find('\n', at) + 1)

@@ -3,35 +3,24 @@
 #include "containers/text/STxtMerg.h"
 
 #include "base/files/DirAcces.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <iterator>
-
 namespace {
 
-std::string Contents(const std::string& path) {
-    std::ifstream file(path);
-    return std::string(std::istreambuf_iterator(file), {});
-}
-
-void Write(const std::string& path, const std::string& text) {
-    std::ofstream(path) << text;
-}
-
 std::string Merged(const STxtMerg& table, const std::string& text) {
-    Write("template", text);
+    WriteFile("template", text);
     BFileIO input = BFileIO_Open("template", FileAccessMode::Read);
     BFileIO output = BFileIO_Create("merged", FileAccessMode::Write);
     STxtMerg_Merge(table, input, output);
     BFileIO_Close(input);
     BFileIO_Close(output);
-    return Contents("merged");
+    return ReadFile("merged");
 }
 
 TEST(STxtMerg, PutsTextsAndFilesInPlace) {
-    Write("setup", "<$TITLE>\r\n");
+    WriteFile("setup", "<$TITLE>\r\n");
     const Owned<STxtMerg> table = STxtMerg_Create();
     STxtMerg_EnterFile(*table, "$TITLE", "setup");
     STxtMerg_Enter(*table, "$TITLE", "Report");
@@ -47,7 +36,7 @@ TEST(STxtMerg, PutsTextsAndFilesInPlace) {
 
 // Wherever the key lies, also across the places where the text is read and written in parts.
 TEST(STxtMerg, FindsKeysAcrossBlocks) {
-    Write("file", "FILE");
+    WriteFile("file", "FILE");
     const Owned<STxtMerg> table = STxtMerg_Create();
     STxtMerg_Enter(*table, "$TEXT", "text");
     STxtMerg_EnterFile(*table, "$File", "file");
@@ -66,7 +55,7 @@ TEST(STxtMerg, EndsWhenATextHoldsItsOwnKey) {
 }
 
 TEST(SConfigF, ReadsFieldsLinesAndComments) {
-    Write("fields", "# comment\n\n   \n  # another\n first:a\\:b:\\#c # rest\nlong\\\n\t line::end\\\n");
+    WriteFile("fields", "# comment\n\n   \n  # another\n first:a\\:b:\\#c # rest\nlong\\\n\t line::end\\\n");
     const Owned<SConfigF> file = SConfigF_Open("", "fields");
     ASSERT_TRUE(file);
     std::string all, field;
@@ -89,11 +78,11 @@ TEST(SConfigF, ContinuesLongLines) {
         SConfigF_AddField(*file, "a:b\nc");
         SConfigF_AddField(*file, text);
         SConfigF_Comment(*file, " first");
-        EXPECT_EQ(Contents(name), ""); // not before it is whole
+        EXPECT_EQ(ReadFile(name), ""); // not before it is whole
         SConfigF_Close(file);
     }
-    EXPECT_EQ(Contents("long.cfg"), "# first\n" + text + ":a\\:b\\nc:\\\n\t" + text + "\n");
-    EXPECT_EQ(Contents("long.jtp"), "# first\n" + text + ":a\\:b\\nc:" + text + "\n");
+    EXPECT_EQ(ReadFile("long.cfg"), "# first\n" + text + ":a\\:b\\nc:\\\n\t" + text + "\n");
+    EXPECT_EQ(ReadFile("long.jtp"), "# first\n" + text + ":a\\:b\\nc:" + text + "\n");
 }
 
 TEST(SImgInfo, StoresWhatItRetrieves) {
@@ -103,8 +92,8 @@ TEST(SImgInfo, StoresWhatItRetrieves) {
     Owned<SImgInfo> info = SImgInfo_Create();
     for (const auto& [key, value] : entries) SImgInfo_Add(*info, key, value);
     SImgInfo_Store("image.tif", info);
-    EXPECT_TRUE(Contents("image.jtt").starts_with("#J Quelor-1.0 Job ticket and image info file\n"));
-    EXPECT_NE(Contents("image.jtt").find("\nmode=a\\:b\\#c\n"), npos);
+    EXPECT_TRUE(ReadFile("image.jtt").starts_with("#J Quelor-1.0 Job ticket and image info file\n"));
+    EXPECT_NE(ReadFile("image.jtt").find("\nmode=a\\:b\\#c\n"), npos);
     info = SImgInfo_Retrieve("image.tif");
     std::string key, value;
     for (const auto& entry : entries) {
@@ -115,7 +104,7 @@ TEST(SImgInfo, StoresWhatItRetrieves) {
     for (bool first = true; SImgInfo_Browse(info, first, key, value); first = false) ++count;
     EXPECT_EQ(count, std::size(entries));
 
-    Write("hand.jtp", "key=x:y\nalone\n");
+    WriteFile("hand.jtp", "key=x:y\nalone\n");
     info = SImgInfo_Retrieve("hand.ps");
     EXPECT_TRUE(SImgInfo_Lookup(info, "key", value));
     EXPECT_EQ(value, "x:y");

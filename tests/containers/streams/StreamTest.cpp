@@ -3,23 +3,18 @@
 #include "containers/streams/OutputStream.h"
 #include "ipc/Socket.h"
 
+#include "support/Files.h"
 #include "support/Loopback.h"
 
 #include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <string>
 #include <vector>
 
 using namespace std::string_literals;
 
 namespace {
-
-std::string contents(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 Owned<OutputStream> writeFile(const std::string& name) {
     return OutputStream_CreateFromFile(BFileIO_Create(name, FileAccessMode::Write), StreamFile::IsClosed);
@@ -72,7 +67,7 @@ TEST(Streams, TypedValuesHaveTheirStoredForm) {
     EXPECT_FALSE(OutputStream_WriteStr(out, "abc", 2));
     EXPECT_EQ(OutputStream_BytesWritten(out), 59u);
     EXPECT_TRUE(OutputStream_Destroy(out));
-    EXPECT_EQ(contents(name), expected[0] + expected[1] + "\xFF\x02\x07"s + "abc\0\0\0\0\0"s);
+    EXPECT_EQ(ReadFile(name), expected[0] + expected[1] + "\xFF\x02\x07"s + "abc\0\0\0\0\0"s);
 
     auto in = readFile(name);
     for (const ByteOrder order : {ByteOrder::LittleEndian, ByteOrder::BigEndian}) {
@@ -141,7 +136,7 @@ TEST(Streams, ResetDeliversAgainAndTeesSeeEveryByteOnce) {
     InputStream_Destroy(in);
     EXPECT_TRUE(OutputStream_WriteChar(back, '.'));
     EXPECT_TRUE(OutputStream_Destroy(back));
-    EXPECT_EQ(contents("tee"), "01234567\0\0ab."s);
+    EXPECT_EQ(ReadFile("tee"), "01234567\0\0ab."s);
 }
 
 TEST(Streams, TheEndClosesWhatWasHandedOver) {
@@ -151,7 +146,7 @@ TEST(Streams, TheEndClosesWhatWasHandedOver) {
     InputStream_AddTee(in, writeFile("tee"));
     EXPECT_EQ(read(in, 2), "01");
     InputStream_Destroy(in);
-    EXPECT_EQ(contents("tee"), "01"); // flushed and closed with the input
+    EXPECT_EQ(ReadFile("tee"), "01"); // flushed and closed with the input
     const int descriptor = BFileIO_FileDesc(file);
     in = InputStream_CreateFromFile(file, StreamFile::IsClosed);
     EXPECT_EQ(read(in, 2), "23");

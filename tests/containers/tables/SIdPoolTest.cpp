@@ -2,21 +2,16 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BTypes.h"
+#include "support/Files.h"
 #include "support/Programs.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
-#include <iterator>
 #include <string>
 
 using namespace std::string_literals;
 
 namespace {
-
-std::string contents(const char* name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 bool loadPortable(const std::string& bytes) {
     std::ofstream("pool", std::ios::binary) << bytes;
@@ -54,7 +49,7 @@ TEST(SIdPool, TranslatesTheNumbersOfALoadedPool) {
         SIdPool_SavePoolB(file);
         SIdPool_WriteIdentB(file, 1);
     }
-    EXPECT_EQ(contents("pool"), "\0\0\0\0\0\0\0\2\0\0\0\1a\0\0\0\2bc\0\0\0\1"s);
+    EXPECT_EQ(ReadFile("pool"), "\0\0\0\0\0\0\0\2\0\0\0\1a\0\0\0\2bc\0\0\0\1"s);
     EXPECT_TRUE(loadPortable("\0\0\0\0\0\0\0\2\0\0\0\2bc\0\0\0\2zz"s));
     EXPECT_EQ(SIdPool_TranslateId(0), 1u);
     EXPECT_EQ(SIdPool_TranslateId(1), 2u);
@@ -81,7 +76,7 @@ PROGRAM(SavesItsPool) {
 TEST(SIdPool, SavesTheRawFormThatItLoads) {
     ASSERT_EQ(Child("SavesItsPool").status(), 0);
     SIdPool_EnterId("name 199");
-    const std::string bytes = contents("raw");
+    const std::string bytes = ReadFile("raw");
     ASSERT_EQ(bytes.size(), 1056u + 2 * 4608);
     EXPECT_EQ(bytes.substr(8, 8), "\xC8\0\0\0\xC8\0\0\0"s); // the number of names, twice
     EXPECT_EQ(bytes.substr(1056 + 36 * 199, 9), "name 199\0"s);

@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "image/ChannelSet.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
@@ -154,12 +155,6 @@ Plate example() {
     return plate;
 }
 
-std::string contents(const char* name) {
-    std::ostringstream text;
-    text << std::ifstream(name, std::ios::binary).rdbuf();
-    return text.str();
-}
-
 void put(const char* name, std::string_view text) {
     std::ofstream(name, std::ios::binary) << text;
 }
@@ -208,12 +203,12 @@ TEST(SDataIO, KeepsTheFieldsThatAnOlderProgramDoesNotKnow) {
             message))
             << message;
         EXPECT_EQ(older.unknown.size(), 9u);
-        const std::string before = contents("plate");
+        const std::string before = ReadFile("plate");
         ASSERT_TRUE(SDataIO_Save("plate", [&] {
             writeKnown(older);
             SDataIO_WriteUnknown(older.unknown);
         }));
-        if (round == 1) EXPECT_EQ(contents("plate"), before);
+        if (round == 1) EXPECT_EQ(ReadFile("plate"), before);
     }
 
     Plate loaded;
@@ -245,7 +240,7 @@ TEST(SDataIO, WritesTheFixedLayout) {
         SDataIO_BeginComment();
         SDataIO_WriteStr(id("off"), "*) on = 1; (*");
     }));
-    EXPECT_EQ(contents("layout"),
+    EXPECT_EQ(ReadFile("layout"),
               "(* A comment whose words are gathered into lines of at most \"seventy-three *)\n"
               "(* characters\" each *)\n"
               "\n"
@@ -356,7 +351,7 @@ TEST(SDataIO, RefusesAParseInsideAnotherOne) {
 TEST(SDataIO, LeavesTheOldFileWhenTheNewOneCanNotBeWritten) {
     put("old", "width = 1;\n");
     EXPECT_FALSE(SDataIO_Save("old", [] { SDataIO_WriteEnum(id("kind"), 3, kinds()); }));
-    EXPECT_EQ(contents("old"), "width = 1;\n");
+    EXPECT_EQ(ReadFile("old"), "width = 1;\n");
 
     FileIO full = FileIO_Open("/dev/full", FileAccessMode::Write);
     const ErrorLevel level;
@@ -374,7 +369,7 @@ TEST(SDataIO, SharesAFileWithOtherContents) {
     EXPECT_TRUE(SDataIO_DetachGenerator(file));
     BFileIO_Write(file, "; tail", 6);
     BFileIO_Close(file);
-    EXPECT_EQ(contents("shared"), "head\nwidth     = 3;\n; tail");
+    EXPECT_EQ(ReadFile("shared"), "head\nwidth     = 3;\n; tail");
 
     file = BFileIO_Open("shared", FileAccessMode::Read);
     BFileIO_Seek(file, SeekOrigin::Start, 5);

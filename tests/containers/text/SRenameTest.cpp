@@ -1,5 +1,7 @@
 #include "containers/text/SRename.h"
 
+#include "support/Files.h"
+
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -11,12 +13,6 @@ namespace {
 constexpr std::string_view example = "V2 [NAME1]<LAST=LETTER>1-20[DELIMITER]<\"_\">1-1[COUNTER]<0-999>3\n"
                                      "=> [1]^\"-\"[3]INC(1)\n"
                                      "EXAMPLE \"\"\n";
-
-std::string contents(const char* name) {
-    std::ostringstream text;
-    text << std::ifstream(name, std::ios::binary).rdbuf();
-    return text.str();
-}
 
 Owned<RenameScheme> load(std::string_view text) {
     std::ofstream("scheme.qrs", std::ios::binary) << text;
@@ -32,7 +28,7 @@ std::string renamed(const std::string& scheme, std::string_view name) {
 }
 
 std::string written(const RenameScheme* scheme) {
-    return SRename_Save("written.x", scheme) ? contents("written.qrs")
+    return SRename_Save("written.x", scheme) ? ReadFile("written.qrs")
                                              : "error " + std::to_string(static_cast<int>(SRename_error));
 }
 
@@ -151,7 +147,7 @@ TEST(SRename, KeepsTheOldFileWhenTheNewOneCanNotBeWritten) {
         EXPECT_FALSE(SRename_Save(name, scheme));
         EXPECT_EQ(SRename_error, SRenameError::Quotes);
     }
-    EXPECT_EQ(contents("kept.qrs"), example);
+    EXPECT_EQ(ReadFile("kept.qrs"), example);
     EXPECT_FALSE(std::filesystem::exists("new.qrs"));
     EXPECT_FALSE(SRename_Save("nowhere/new", load(example)));
     EXPECT_EQ(SRename_error, SRenameError::CantWrite);

@@ -4,6 +4,7 @@
 #include "base/messages/Messages.h"
 #include "containers/text/SEchoBuf.h"
 #include "containers/text/SMacros.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
@@ -12,10 +13,6 @@
 #include <sstream>
 
 namespace {
-
-void put(const std::string& name, std::string_view text) {
-    std::ofstream(name, std::ios::binary) << text;
-}
 
 // The symbols of a file: codes, with the values of texts, numbers and names.
 std::string symbols(const std::string& name, std::size_t most = 1000) {
@@ -49,7 +46,7 @@ std::string symbols(const std::string& name, std::size_t most = 1000) {
 }
 
 std::string symbolsOf(std::string_view text) {
-    put("text", text);
+    WriteFile("text", text);
     return symbols("text");
 }
 
@@ -92,7 +89,7 @@ TEST(Scanner, ReadsLongTextsAcrossItsBuffer) {
     for (int i = 0; i < 20; ++i)
         source +=
             "\"" + longText + "\"" + std::string(static_cast<std::size_t>(i) * 37, ' ') + "name (* c *)\n";
-    put("long", source);
+    WriteFile("long", source);
     const FileIO_Guard file(FileIO_Open("long", FileAccessMode::Read));
     for (const std::uint32_t echo : {0u, 7u}) { // without and with the echo
         FileIO_Seek(file, SeekOrigin::Start, 0);
@@ -115,14 +112,14 @@ TEST(Scanner, ExpandsIncludesAndMacrosLikeAHand) {
     std::filesystem::create_directories("lib/deep");
     DirAcces_PutEnvVar("SDLLIB", (std::filesystem::current_path() / "lib").string());
     DirAcces_PutEnvVar("PART", "deep");
-    put("lib/outer", "outer1 INCLUDE \"$PART/inner\" (* again *) outer2 (* the end *)");
-    put("lib/deep/inner", "inner1\n(* only\n(* nested *) *) point(\"in\", 'side') inner2");
-    put("main", "MACRO point (name, value) ;\n"
-                "  %name% = \"%value%  (* text *)\" ; twice (* no text *) END MACRO\n"
-                "MACRO twice; 2 2 END MACRO\n"
-                "a INCLUDE \"outer\"   (* a comment on its line *)   b INCLUDE \"outer\"c\n"
-                "point( \"x\" , \"%name%\" )d\n"
-                "MACRO fetch; before INCLUDE \"deep/inner\" behind END MACRO fetch e");
+    WriteFile("lib/outer", "outer1 INCLUDE \"$PART/inner\" (* again *) outer2 (* the end *)");
+    WriteFile("lib/deep/inner", "inner1\n(* only\n(* nested *) *) point(\"in\", 'side') inner2");
+    WriteFile("main", "MACRO point (name, value) ;\n"
+                      "  %name% = \"%value%  (* text *)\" ; twice (* no text *) END MACRO\n"
+                      "MACRO twice; 2 2 END MACRO\n"
+                      "a INCLUDE \"outer\"   (* a comment on its line *)   b INCLUDE \"outer\"c\n"
+                      "point( \"x\" , \"%name%\" )d\n"
+                      "MACRO fetch; before INCLUDE \"deep/inner\" behind END MACRO fetch e");
     const std::string inner = "inner1 in :24 \"side  (* text *)\" :22 2 2 inner2 ";
     const std::string outer = "outer1 " + inner + "outer2 ";
     EXPECT_EQ(symbols("main"), "a " + outer + "b " + outer + "c x :24 \"%name%  (* text *)\" :22 2 2 d " +
@@ -160,8 +157,8 @@ TEST(Scanner, ReportsWhatIsWrongAndGoesOn) {
         {"MACRO old a END MACRO b", "b", "';' is missing behind the head of the macro"},
     };
     DirAcces_PutEnvVar("LOOP", "$LOOP");
-    put("again", "INCLUDE \"again\" a");
-    put("tail", "INCLUDE \"tail\""); // is left before it is included again
+    WriteFile("again", "INCLUDE \"again\" a");
+    WriteFile("tail", "INCLUDE \"tail\""); // is left before it is included again
     SMacros_EchoMode(7);
     SEchoBuf_MessageOnError(true);
     SEchoBuf_DefineErrorHandler(collect);
@@ -180,7 +177,7 @@ TEST(Scanner, EndsCallsThatDoubleWithoutEnd) {
         const std::string inner = " m" + std::to_string(i - 1);
         text += " MACRO m" + std::to_string(i) + ";" + inner + inner + " END MACRO";
     }
-    put("doubling", text + " m59");
+    WriteFile("doubling", text + " m59");
     const FileIO_Guard file(FileIO_Open("doubling", FileAccessMode::Read));
     Scanner_EchoMode(0);
     Scanner_SetInput(file);
@@ -202,7 +199,7 @@ TEST(SEchoBuf, ShowsTheSourceAndThePlace) {
     SEchoBuf_MessageOnError(true);
     SEchoBuf_DefineErrorHandler(collect);
     SEchoBuf_EditorSupport(true, "job.txt");
-    put("text", "first\nsecond wrong");
+    WriteFile("text", "first\nsecond wrong");
     const FileIO_Guard file(FileIO_Open("text", FileAccessMode::Read));
     Scanner_SetInput(file);
     for (int i = 0; i < 3; ++i) Scanner_GetSym();

@@ -1,25 +1,15 @@
 #include "image/storage/SQIFinfo.h"
 
 #include "image/storage/SQIF.h"
+#include "support/Files.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <random>
 #include <sstream>
 
 namespace {
-
-std::string Contents(const std::string& name) {
-    std::ostringstream text;
-    text << std::ifstream(name, std::ios::binary).rdbuf();
-    return text.str();
-}
-void Write(const std::string& name, const std::string& contents) {
-    std::ofstream(name, std::ios::binary) << contents;
-}
-
 std::string Stored(SQIF* file, std::string_view name) {
     std::string bytes = "?";
     SQIFinfo_LoadBuffer(file, name, bytes);
@@ -69,16 +59,16 @@ TEST(QIFInfo, Files) {
     auto file = SQIF_Create("a.qif", 1, 1, 1);
     const std::string source = "it's a/$(touch never) file";
     std::filesystem::create_directory("it's a");
-    Write(source, "one/two one/two\none\n");
+    WriteFile(source, "one/two one/two\none\n");
     ASSERT_TRUE(SQIFinfo_SaveFileContent(file, "file", source));
     EXPECT_EQ(Stored(file, "file").substr(0, 2), "\x1f\x8b");
     EXPECT_TRUE(SQIFinfo_LoadFileContent(file, "file", source + " 2"));
-    EXPECT_EQ(Contents(source + " 2"), Contents(source));
+    EXPECT_EQ(ReadFile(source + " 2"), ReadFile(source));
 
     const auto patched = [&](std::string_view pattern, std::string_view replacement) {
         if (!SQIFinfo_PatchFileContent(file, "file", pattern, replacement)) return std::string("failed");
         EXPECT_TRUE(SQIFinfo_LoadFileContent(file, "file", "patched"));
-        return Contents("patched");
+        return ReadFile("patched");
     };
     EXPECT_EQ(patched("one/t", "a/'b'"), "a/'b'wo a/'b'wo\none\n");
     EXPECT_EQ(patched("a\\/", "x"), "x'b'wo x'b'wo\none\n"); // escaped by the caller
@@ -92,21 +82,21 @@ TEST(QIFInfo, Files) {
     std::mt19937 random(1);
     std::string noise;
     while (noise.size() < 30000) noise += static_cast<char>(random());
-    Write("large", noise);
+    WriteFile("large", noise);
     const std::string before = Stored(file, "file");
     EXPECT_FALSE(SQIFinfo_SaveFileContent(file, "file", "large"));
     EXPECT_FALSE(SQIFinfo_SaveFileContent(file, "file", "missing"));
     EXPECT_EQ(Stored(file, "file"), before);
-    Write("large", noise.substr(0, 29900));
+    WriteFile("large", noise.substr(0, 29900));
     EXPECT_TRUE(SQIFinfo_SaveFileContent(file, "file", "large"));
     EXPECT_TRUE(SQIFinfo_LoadFileContent(file, "file", "restored"));
-    EXPECT_TRUE(Contents("restored") == noise.substr(0, 29900));
+    EXPECT_TRUE(ReadFile("restored") == noise.substr(0, 29900));
 
     EXPECT_FALSE(SQIFinfo_LoadFileContent(file, "missing", "restored"));
     EXPECT_FALSE(SQIFinfo_LoadFileContent(file, "file", "no/such/directory"));
     SQIFinfo_SaveString(file, "damaged", "not packed");
     EXPECT_FALSE(SQIFinfo_LoadFileContent(file, "damaged", "restored"));
-    EXPECT_TRUE(Contents("restored") == noise.substr(0, 29900));
+    EXPECT_TRUE(ReadFile("restored") == noise.substr(0, 29900));
     EXPECT_FALSE(SQIFinfo_PatchFileContent(file, "damaged", "a", "b"));
     EXPECT_EQ(Stored(file, "damaged"), "not packed");
     const std::filesystem::directory_iterator temporary(std::getenv("TMP"));

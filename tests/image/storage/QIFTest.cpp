@@ -3,6 +3,7 @@
 #include "base/messages/Messages.h"
 #include "colour/SImgGrad.h"
 #include "image/storage/MMap.h"
+#include "support/Files.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
 #include "support/SmallDisk.h"
@@ -32,16 +33,6 @@ std::string Output(const std::string& command) {
 std::string ReadByPython(const std::string& arguments) {
     return Output(PYTHON " " READERS "read_qif_file.py " + arguments);
 }
-
-std::string Contents(const std::string& name) {
-    std::ostringstream text;
-    text << std::ifstream(name, std::ios::binary).rdbuf();
-    return text.str();
-}
-void Write(const std::string& name, const std::string& contents) {
-    std::ofstream(name, std::ios::binary) << contents;
-}
-
 struct Image {
     const char* name;
     std::int32_t width, height, channels;
@@ -207,8 +198,8 @@ TEST_P(QIF, ReadersCantWrite) {
 // The missing part must neither end the program nor pass for pixels, nor be made up.
 TEST_P(QIF, MissesWhatACutFileHasLost) {
     WriteImage(images[2]); // 3 x 3 tiles of 3 channels
-    const std::string whole = Contents("Edges.qif"), cut = whole.substr(0, 1024 + 10 * 6144 + 1000);
-    Write("cut.qif", cut);
+    const std::string whole = ReadFile("Edges.qif"), cut = whole.substr(0, 1024 + 10 * 6144 + 1000);
+    WriteFile("cut.qif", cut);
     for (const SQIFAccess access : {SQIFAccess::Read, SQIFAccess::Update}) {
         auto file = Open("cut.qif", access);
         ASSERT_TRUE(file);
@@ -224,7 +215,7 @@ TEST_P(QIF, MissesWhatACutFileHasLost) {
         SQIF_Close(file);
         EXPECT_EQ(SQIF_qifError, SQIFError::Failed);
     }
-    EXPECT_TRUE(Contents("cut.qif") == cut);
+    EXPECT_TRUE(ReadFile("cut.qif") == cut);
 }
 
 TEST_P(QIF, TellsTheWriterThatTheDiskIsFull) {
@@ -285,7 +276,7 @@ TEST_P(QIF, NewFilesReplaceOldOnes) {
     EXPECT_EQ(RowOf(*old, 0, 2)[1], PixelOf(0, 1, 0));
     SQIF_Create("Edges.qif", 1, 1, 1);
     EXPECT_EQ(RowOf(*old, 99, 2)[1], PixelOf(0, 1, 99));
-    EXPECT_EQ(Contents("Edges.qif").size(), 1024u + 6144 + 2);
+    EXPECT_EQ(ReadFile("Edges.qif").size(), 1024u + 6144 + 2);
 }
 
 TEST_P(QIF, BlackIsWhite) {
@@ -376,7 +367,7 @@ INSTANTIATE_TEST_SUITE_P(Access, QIF, testing::Bool(),
 TEST(QIFFile, HeaderAndTags) {
     auto file = SQIF_Create("a.qif", 100, 101, 1);
     SQIF_Close(file);
-    const std::string fresh = Contents("a.qif");
+    const std::string fresh = ReadFile("a.qif");
     EXPECT_EQ(fresh.size(), 1024u + 3 * 6144 + 2);
     EXPECT_EQ(fresh.substr(0, 26), std::string("\x24\x65\x01\0\x64\0\x65\0\x01\0\x03\0\x80\0\x30\0\x01\0"
                                                "\0\x4c\0\0\0\x04\0\0",
@@ -418,7 +409,7 @@ TEST(QIFFile, HeaderAndTags) {
 
 TEST(QIFFile, RefusesDamagedFiles) {
     SQIF_Create("a.qif", 300, 100, 2);
-    const std::string good = Contents("a.qif");
+    const std::string good = ReadFile("a.qif");
     const auto with = [&](std::size_t at, const std::string& bytes) {
         std::string copy = good;
         return copy.replace(at, bytes.size(), bytes);
@@ -445,13 +436,13 @@ TEST(QIFFile, RefusesDamagedFiles) {
     };
     for (const auto& [what, contents, error] : cases) {
         SCOPED_TRACE(what);
-        Write("b.qif", contents);
+        WriteFile("b.qif", contents);
         const ErrorLevel level;
         auto file = Open("b.qif", SQIFAccess::Update);
         EXPECT_EQ(SQIF_qifError, error);
         EXPECT_EQ(bool(file), error == SQIFError::None);
         file = nullptr;
-        EXPECT_TRUE(Contents("b.qif") == contents);
+        EXPECT_TRUE(ReadFile("b.qif") == contents);
     }
     const ErrorLevel level;
     EXPECT_FALSE(Open("missing.qif"));

@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "support/Files.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
 #include "support/SmallDisk.h"
@@ -465,11 +466,6 @@ TEST(STileFil, TellsAtTheCloseThatTheDiskWasFull) {
 
 namespace {
 
-std::string Contents(const char* name) {
-    std::ifstream file(name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // The first error on the way through the file.
 SBlckFilError ErrorOf(const std::string& bytes) {
     std::ofstream("broken.qtf", std::ios::binary) << bytes;
@@ -498,7 +494,7 @@ TEST(STileFil, RefusesBrokenFiles) {
     }
     STileFil_PutTag(*file, "name", std::string("value"));
     STileFil_Close(file);
-    const std::string whole = Contents("image.qtf");
+    const std::string whole = ReadFile("image.qtf");
     ASSERT_EQ(ErrorOf(whole), SBlckFilError::None);
     for (std::size_t length = 0; length < whole.size(); length += length < 120 ? 1 : 997)
         EXPECT_NE(ErrorOf(whole.substr(0, length)), SBlckFilError::None) << "cut at " << length;
