@@ -66,9 +66,23 @@ bool FLTypes_EqualLayers(const FLLayer& a, const FLLayer& b);
 std::int32_t FLTypes_EffectiveLayerCount(const FLLayerParams& params);
 
 enum class FLPrintingMethod : std::uint8_t { Unknown = 0, Reziz = 1, Gravure = 2, Embossing = 3 };
+inline constexpr std::string_view FLTypes_printingMethods[] = {"unknown", "reziz", "gravure", "embossing"};
 using FLPrintingMethodSet = EnumSet<FLPrintingMethod, std::uint32_t>;
 FLPrintingMethodSet FLTypes_AllPrintingMethods();
 FLPrintingMethod FLTypes_FirstPrintingMethod(FLPrintingMethodSet methods);
+
+enum class FLScreenType : std::uint8_t { None = 0, Halftone = 1, Master = 2 };
+inline constexpr std::string_view FLTypes_screenTypes[] = {"no_screen", "halftone_screen", "master_screen"};
+using FLScreenTypeSet = EnumSet<FLScreenType>;
+
+// By a quarter. The files spell the last one so.
+enum class FLRotation : std::uint8_t { None = 0, Clockwise = 1, Counterclockwise = 2 };
+inline constexpr std::string_view FLTypes_rotations[] = {"no_rotation", "clockwise", "conterclockwise"};
+
+enum class FLLayoutType : std::uint8_t { Cylinder = 0, Print = 1 };
+
+// Whether an engraver takes one-ups of high resolution. Both: of a site, never of one engraver.
+enum class FLOneupVersion : std::uint8_t { HighResolution = 0, Normal = 1, Both = 2 };
 
 // Automation interfaces. Names are read in any case; what isn't known is None.
 enum class FLImportMode : std::uint8_t { None = 0, Taverlind = 1, Taverlind2 = 2 };
@@ -175,7 +189,7 @@ struct FLOrderParams {
     Text<128> dessin;
     Text<128> operatorName;
     Text<5120> remarks;
-    std::uint8_t oneupVersion = 0;
+    FLOneupVersion oneupVersion = FLOneupVersion::HighResolution;
     FLPrintingMethod printingMethod = FLPrintingMethod::Unknown;
     double linesMechanical = 20.0;
 };

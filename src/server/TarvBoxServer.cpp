@@ -1,4 +1,6 @@
 #include "server/TarvBoxServer.h"
+#include "production/FLDirs.h"
+#include "production/defaults/FLScreen.h"
 
 #include "base/files/BOutIn.h"
 #include "base/files/OutIn.h"
@@ -71,7 +73,9 @@ void RunBodies() {
     FVparameter_Body();
     TarvBox_Body();
     FLEngrPrm_Body();
+    FLDirs_Body();
     LDscheme_Body();
+    FLScreen_Body();
     SQGF_Body();
     FLNTF_Body();
     FVmachine_Body();

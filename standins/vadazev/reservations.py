@@ -7,6 +7,8 @@ import socket
 
 def overlap(first, second):
     """Whether some name falls under both patterns, which know "*" and "?"."""
+    if first.startswith("*:") and second.startswith("*:"):  # these stars stand for a host, not for a path
+        first, second = first[2:], second[2:]
     seen, left = set(), [(0, 0)]
     while left:
         i, j = state = left.pop()

@@ -2,7 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "production/FLConfig.h"
-#include "production/FLDefault.h"
+#include "production/defaults/FLDefault.h"
 
 #include <cstdint>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "production/FLDefault.h"
+#include "production/defaults/FLDefault.h"
 
 #include "base/files/DirAcces.h"
 

@@ -1,6 +1,7 @@
 #include "production/FLDirs.h"
 
 #include "containers/text/SRename.h"
+#include "production/Site.h"
 
 #include <gtest/gtest.h>
 
@@ -61,4 +62,103 @@ TEST(FLDirs, FindsTheNumbersInNames) {
         EXPECT_EQ(cylinderNumber, c.cylinderNumber) << c.path;
         EXPECT_EQ(number, c.number) << c.path;
     }
+}
+
+TEST(FLDirs, ChecksAndMendsNames) {
+    site::Configure("reziz.cfg", "VERSION = 73; MAXORDERNAMELENGTH = 12;");
+    const struct {
+        bool (*check)(std::string_view, TextOut);
+        const char* name;
+        std::string reason;
+    } cases[] = {{FLDirs_OrderNameOK, "AB-1.x_Y9012", ""},
+                 {FLDirs_OrderNameOK, "AB-1.x_Y90123", "The name may have at most 12 characters."},
+                 {FLDirs_OrderNameOK, "A", "The name must have at least 2 characters."},
+                 {FLDirs_OrderNameOK, "A/B", R"(A name may only hold letters, digits, "-", "." and "_".)"},
+                 {FLDirs_CylinderNameOK, "1234567890123456789.ldl", ""},
+                 {FLDirs_BatchNameOK, "12345678901234567890", "The name may have at most 19 characters."},
+                 {FLDirs_PrintLayoutNameOK, "a b.ldl", ""},
+                 {FLDirs_PrintLayoutNameOK, "ab.LDL", R"(The name of a print layout must end in ".ldl".)"}};
+    for (const auto& c : cases) {
+        std::string reason = "old";
+        EXPECT_EQ(c.check(c.name, reason), c.reason.empty()) << c.name;
+        EXPECT_EQ(reason, c.reason);
+    }
+    for (auto [name, valid] : {std::pair<std::string, std::string>{"A", "A_"},
+                               {"..", "__"},
+                               {"a b/c6789012345", "a_b_c6789012"}}) {
+        FLDirs_BuildValidOrderName(name);
+        EXPECT_EQ(name, valid);
+    }
+}
+
+TEST(FLDirs, NamesLayoutsAndFindsTheirOrder) {
+    EXPECT_EQ(FLDirs_BuildPrintLayoutName("AB12", {3}), "AB12_03.ldl");
+    EXPECT_EQ(FLDirs_BuildPrintLayoutName("A%d", {3, 2}), "A%d_3b.ldl");
+    EXPECT_EQ(FLDirs_BuildPrintLayoutName("AB12", {12, 27}), "AB12_12?.ldl");
+    std::string order;
+    FLPrintLayoutNumber number;
+    EXPECT_TRUE(FLDirs_SplitPrintLayoutName("/x/A_B_3b.ldl", order, number));
+    EXPECT_EQ(order, "A_B");
+    EXPECT_TRUE(FLDirs_EqualPrintLayoutNumber(number, {3, 2}));
+    for (const char* name : {"AB12_3bc.ldl", "AB12.ldl", "_03.ldl", "AB_b.ldl"})
+        EXPECT_EQ(FLDirs_OrderFromLDLName(name), "") << name;
+    for (const char* name : {"AB12_Z2", "/c/AB12_03_Z2.ldl"})
+        EXPECT_TRUE(FLDirs_OrderFromCylinderName(name, order) && order == "AB12") << name;
+    for (const char* name : {"AB12_3b_Z2", "AB12_Z", "A_1_Z2_C", "_Z1"})
+        EXPECT_FALSE(FLDirs_OrderFromCylinderName(name, order)) << name;
+
+    const std::string orders = FLDirs_GetOrderDir();
+    EXPECT_EQ(FLDirs_OrderName(orders + "/AB12/pool/x.tif"), "AB12");
+    EXPECT_EQ(FLDirs_OrderName(orders + "/AB12/tmp/x.tif"), "");
+    std::string path = " " + orders + "/AB12/pool/x.tif";
+    FLDirs_ClipOneupPath(path);
+    EXPECT_EQ(path, "AB12/pool/x.tif");
+    FLDirs_CompleteOneupPath(path);
+    FLDirs_ConvertToHRpath(path);
+    EXPECT_EQ(path, orders + "/AB12/gravurepool/x.tif");
+    FLDirs_ClipOneupPath(path = orders + "2/x");
+    EXPECT_EQ(path, orders + "2/x");
+}
+
+TEST(FLDirs, KeepsOrdersBelowALongRoot) {
+    namespace fs = std::filesystem;
+    EXPECT_EQ(FLDirs_GetDataRoot(), "");
+    EXPECT_TRUE(fs::is_directory(DirAcces_EnvVar("QL_PROJECTS") + "/flexdat/screens/version1"));
+    const std::string here = fs::current_path(), root = here + "/a $(b) " + std::string(200, 'r');
+    EXPECT_FALSE(FLDirs_SetDataRoot(here + "/no/such"));
+    fs::create_directory(root);
+    ASSERT_TRUE(FLDirs_SetDataRoot(root));
+    EXPECT_EQ(FLDirs_GetDataRoot(), root);
+    ASSERT_TRUE(FLDirs_MkOrderDirs("AB12") && FLDirs_MkCylinderDir("AB12_Z1"));
+    EXPECT_EQ(fs::status(root + "/flexorders/AB12/gravurepool").permissions(), fs::perms::all);
+
+    EXPECT_TRUE(FLDirs_ChangeToPrintLayoutPath("AB12"));
+    EXPECT_FALSE(FLDirs_ChangeToOrder("none"));
+    EXPECT_TRUE(FLDirs_ChangeToCylinder("AB12_Z1"));
+    FLDirs_ReturnToCurrent();
+    EXPECT_EQ(fs::current_path(), root + "/flexorders/AB12/data");
+    FLDirs_ReturnToCurrent();
+    FLDirs_ReturnToCurrent();
+    EXPECT_EQ(fs::current_path(), here);
+
+    for (const char* name : {"..", ".", "", "../..", "AB12/"}) {
+        FLDirs_RemoveOrder(name);
+        FLDirs_RemoveCylinder(name);
+    }
+    EXPECT_TRUE(fs::exists(FLDirs_PoolPath("AB12")) && fs::exists(FLDirs_CylinderPath("AB12_Z1")));
+    FLDirs_RemoveOrder("AB12");
+    EXPECT_TRUE(fs::is_empty(root + "/flexorders"));
+}
+
+TEST(FLDirs, AnImageTakesItsCompanionsAlong) {
+    namespace fs = std::filesystem;
+    for (const std::string& name : {std::string("a.tif"), std::string("a.QIt"), FLDirs_QhfName("a.tif")})
+        std::ofstream(name) << name;
+    EXPECT_FALSE(FLDirs_MoveImage("a.tif", "missing/b.tif", true));
+    EXPECT_TRUE(FLDirs_MoveImage("none.tif", "b.tif", true));
+    EXPECT_TRUE(FLDirs_CopyImage("a.tif", "b.qif", false));
+    EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.QIt"), "a.tifa.QIt");
+    EXPECT_FALSE(fs::exists(FLDirs_QhfName("b.tif")));
+    EXPECT_TRUE(FLDirs_RemoveImage("a.tif", true) && FLDirs_RemoveImage("b.tif", false));
+    EXPECT_TRUE(fs::is_empty("."));
 }

@@ -2,7 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/texts/SPrintf.h"
-#include "production/FLDefault.h"
+#include "production/defaults/FLDefault.h"
 
 #include <algorithm>
 #include <cmath>
