@@ -159,7 +159,8 @@ FLInfosOError Write(FLOrderInfo& info, const std::string& order, std::string_vie
 }
 
 // The work gets a copy of the name, which may lie in the record that it fills.
-bool Reserved(std::string_view order, FLRsrcAccess access, FunctionRef<FLInfosOError(const std::string&)> work) {
+bool Reserved(std::string_view order, FLRsrcAccess access,
+              FunctionRef<FLInfosOError(const std::string&)> work) {
     const ErrorLevel level;
     const std::string resource = FLRsrc_OrderInfoRes(order, access);
     FLInfosO_error = NotReserved;
@@ -169,7 +170,8 @@ bool Reserved(std::string_view order, FLRsrcAccess access, FunctionRef<FLInfosOE
     return FLInfosO_error == None;
 }
 
-bool ChangeOneups(std::string_view order, std::string_view removed, FunctionRef<void(std::vector<FLOneup>&)> change) {
+bool ChangeOneups(std::string_view order, std::string_view removed,
+                  FunctionRef<void(std::vector<FLOneup>&)> change) {
     return Reserved(order, FLRsrcAccess::Update, [&](const std::string& name) {
         FLOrderInfo info;
         if (const FLInfosOError error = Read(info, name); error != None) return error;
@@ -185,7 +187,8 @@ const Summary& SummaryOf(std::string_view order) {
         const std::optional<FLOrderInfo> info = FLInfosO_CreateAndLoad(order);
         if (!info) return FLInfosO_error != NotReserved;
         const FLOrderParams& params = info->params;
-        fresh = {params.orderInfo, params.oneupVersion, info->automaticOrder, params.linesMechanical, info->oneups};
+        fresh = {params.orderInfo, params.oneupVersion, info->automaticOrder, params.linesMechanical,
+                 info->oneups};
         return true;
     };
     if (!order.empty()) file.Follow(FLDirs_OrderInfoPath(order), read);
@@ -211,7 +214,8 @@ bool FLInfosO_Load(FLOrderInfo& info, std::string_view order) {
 }
 
 bool FLInfosO_Save(FLOrderInfo& info, std::string_view order) {
-    return Reserved(order, FLRsrcAccess::Update, [&](const std::string& name) { return Write(info, name, ""); });
+    return Reserved(order, FLRsrcAccess::Update,
+                    [&](const std::string& name) { return Write(info, name, ""); });
 }
 
 std::optional<FLOrderInfo> FLInfosO_CreateAndLoad(std::string_view order) {
@@ -287,5 +291,6 @@ FLOneupVersion FLInfosO_OneupVersion(std::string_view order) {
 
 double FLInfosO_LinesCMMechanical(std::string_view order) {
     FLInfosO_error = None;
-    return FLEngCls_PossibleOneupVersions() == FLOneupVersion::Both ? 10 * SummaryOf(order).linesMechanical : 1000;
+    return FLEngCls_PossibleOneupVersions() == FLOneupVersion::Both ? 10 * SummaryOf(order).linesMechanical
+                                                                    : 1000;
 }

@@ -1,4 +1,5 @@
-// What describes an order as a whole. It is kept in the tags of its info.qif; the separations lie beside that.
+// What describes an order as a whole. It is kept in the tags of its info.qif; the separations lie beside
+// that.
 //
 // Loading and saving reserve the file at the resource manager. Nothing is raised.
 #pragma once

@@ -1,6 +1,4 @@
 #include "server/TarvBoxServer.h"
-#include "production/FLDirs.h"
-#include "production/defaults/FLScreen.h"
 
 #include "base/files/BOutIn.h"
 #include "base/files/OutIn.h"
@@ -14,6 +12,8 @@
 #include "ipc/SRM.h"
 #include "ipc/Socket.h"
 #include "layout/LDscheme.h"
+#include "production/FLDirs.h"
+#include "production/defaults/FLScreen.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/qgf/SQGF.h"

@@ -19,6 +19,10 @@ inline void Configure(const std::string& name, const std::string& text) {
     WriteFile(CustomerFile(name), text);
 }
 
+inline void Install(const std::string& sample) {
+    Configure(sample, ReadFile(SITE "/" + sample));
+}
+
 inline void PutInFrontOfPath(const std::string& directory) {
     setenv("PATH", (directory + ":" + std::getenv("PATH")).c_str(), 1);
 }

@@ -16,7 +16,8 @@ constinit Lasting<FLDefaultLists> store;
 constinit int openAccesses = 0;
 constinit bool outdated = false; // for the accesses that are open
 
-template <class Values> bool LoadStandard(FLDefaultClass elementClass, Values& values, const Values& builtIn = {}) {
+template <class Values>
+bool LoadStandard(FLDefaultClass elementClass, Values& values, const Values& builtIn = {}) {
     const FLDefaultAccess access;
     const Values* standard = access.standard<Values>(elementClass);
     values = standard ? *standard : builtIn;
@@ -25,8 +26,10 @@ template <class Values> bool LoadStandard(FLDefaultClass elementClass, Values& v
 
 // New screens get what has just become the standard.
 void PassGradationsOn(const FLDefaultAccess& access) {
-    if (const auto* gradation = access.standard<FLDefaultGradation>(Gradation); gradation && store->modified.has(Gradation))
-        SHlfScr_SetDefaultGradation(gradation->file, FLDefault_Settings().dotGainGradation ? gradation->dotGainFile : "");
+    if (const auto* gradation = access.standard<FLDefaultGradation>(Gradation);
+        gradation && store->modified.has(Gradation))
+        SHlfScr_SetDefaultGradation(gradation->file,
+                                    FLDefault_Settings().dotGainGradation ? gradation->dotGainFile : "");
     const auto* laser = access.standard<FLDefaultLaserGradation>(LaserPowerGradation);
     if (laser && store->modified.has(LaserPowerGradation) && FLDefault_Settings().engrave3D)
         SHlfScr_SetDefaultLaserGradation(laser->file);
@@ -81,7 +84,8 @@ void FLDefault_AssertConfigEntries() {
     const auto require = [](FLDefaultClass elementClass, bool needed) {
         if (!needed || FLDefault_ElementConfigured(elementClass)) return;
         Messages_GetMessage("FLCfgFE", 12);
-        FLDefault_AddElement(elementClass, Messages_IsUndefMessage() ? "Standard" : Messages_message.str(), false);
+        FLDefault_AddElement(elementClass, Messages_IsUndefMessage() ? "Standard" : Messages_message.str(),
+                             false);
     };
     require(MasterScreen, FLEngCls_PossibleScreenTypes().has(FLScreenType::Master));
     require(MDCLaserControl, FLEngCls_EngineTypePossible(SEngCtrlEngineType::MDCLaser));
@@ -136,7 +140,8 @@ FLDefaultElement& FLDefault_AddElement(FLDefaultClass elementClass, std::string_
 
 void FLDefault_RemoveElement(const FLDefaultElement& element) {
     FLDefaultList& list = (*store)[element.elementClass];
-    const auto place = std::ranges::find_if(list, [&](const FLDefaultElement& other) { return &other == &element; });
+    const auto place =
+        std::ranges::find_if(list, [&](const FLDefaultElement& other) { return &other == &element; });
     if (place == list.end()) return;
     store->removed.splice(store->removed.end(), list, place);
     store->modified.add(element.elementClass);
@@ -145,7 +150,8 @@ void FLDefault_RemoveElement(const FLDefaultElement& element) {
 void FLDefault_UpdateElement(FLDefaultElement& element, const FLDefaultElementInfo& wanted) {
     const FLDefaultAccess access(FLDefaultAccess::Edit);
     const FLDefaultElementInfo old = FLDefault_GetElementInfo(element);
-    const FLDefaultElementInfo info{wanted.screenType, std::min(wanted.channels, FLDefault_maxChannels), wanted.method};
+    const FLDefaultElementInfo info{wanted.screenType, std::min(wanted.channels, FLDefault_maxChannels),
+                                    wanted.method};
     if (FLDefault_EqualInfos(element.elementClass, old, info)) return;
     FLDefaultList& list = (*store)[element.elementClass];
     if (element.isStandard) {
@@ -154,7 +160,8 @@ void FLDefault_UpdateElement(FLDefaultElement& element, const FLDefaultElementIn
     } else {
         element.isStandard = !FLDefault_SearchStandard(list, info);
     }
-    if (auto* group = std::get_if<FLDefaultScreenGroup>(&element.values)) FLDefault_UpdateScreenGroup(*group, info);
+    if (auto* group = std::get_if<FLDefaultScreenGroup>(&element.values))
+        FLDefault_UpdateScreenGroup(*group, info);
     if (auto* one = std::get_if<FLDefaultScreen>(&element.values)) *one = FLDefault_SetDefaultScreen(info);
     if (auto* angles = std::get_if<FLDefaultAngleGroup>(&element.values)) angles->info = info;
     element.changed = true;
@@ -187,19 +194,22 @@ void FLDefault_LoadLaserGradation(TextOut file) {
 
 FLDefaultGradation FLDefault_LoadGradation() {
     FLDefaultGradation gradation;
-    if (LoadStandard(Gradation, gradation) && !FLDefault_Settings().dotGainGradation) gradation.dotGainFile.clear();
+    if (LoadStandard(Gradation, gradation) && !FLDefault_Settings().dotGainGradation)
+        gradation.dotGainFile.clear();
     return gradation;
 }
 
 SEngCtrl* FLDefault_LoadEngineCtrl(SEngCtrlEngineType type) {
     if (!FLEngCls_EngineCtrlSupported(type)) return nullptr;
-    return FLDefaultAccess().standard<SEngCtrl>(type == SEngCtrlEngineType::MDCLaser ? MDCLaserControl : MDCrtiControl);
+    return FLDefaultAccess().standard<SEngCtrl>(type == SEngCtrlEngineType::MDCLaser ? MDCLaserControl
+                                                                                     : MDCrtiControl);
 }
 
 bool FLDefault_LoadLayerParams(FLEngraveKindSet kinds, bool& reverseLayers) {
     FLDefaultLayerParams params;
     const bool found = LoadStandard(LayeredEngravingParameters, params);
-    reverseLayers = params.reverseLayers && kinds.has(FLEngraveKind::Kind3D) && !kinds.has(FLEngraveKind::LayeredScreen);
+    reverseLayers =
+        params.reverseLayers && kinds.has(FLEngraveKind::Kind3D) && !kinds.has(FLEngraveKind::LayeredScreen);
     return found;
 }
 

@@ -1,7 +1,7 @@
 // The site's standard parameters, from reziz.conf in the customer directory. Nothing is ever raised.
 //
-// Each question follows changes of the file. Without a file, without a standard, or after a damage, the answers
-// are the built-in defaults. Editors work on the lists of FLDefaultEdit.h.
+// Each question follows changes of the file. Without a file, without a standard, or after a damage, the
+// answers are the built-in defaults. Editors work on the lists of FLDefaultEdit.h.
 #pragma once
 
 #include "base/Text.h"
@@ -119,14 +119,16 @@ struct FLDefaultScreenGroup {
     std::vector<FLScreen> screens; // for each channel; fewer where the file has fewer
 };
 
-// The standard group, else the standard screen at the standard angles, else the built-in one. The first two get
-// the standard gradations where they name none.
+// The standard group, else the standard screen at the standard angles, else the built-in one. The first two
+// get the standard gradations where they name none.
 FLDefaultScreenGroup FLDefault_LoadScreens(const FLDefaultElementInfo& info);
 
 // A group of each single screen for this printing method, ascending.
 std::vector<FLDefaultNamed<FLDefaultScreenGroup>> FLDefault_LoadScreenList(const FLDefaultElementInfo& info);
 
 // The built-in ones.
-void FLDefault_GetDefaultDescriptions(FLPrintingMethod method, SHlfScrSetDescriptor& set, SHlfScrDescriptor& range);
+void FLDefault_GetDefaultDescriptions(FLPrintingMethod method, SHlfScrSetDescriptor& set,
+                                      SHlfScrDescriptor& range);
 FLDefaultAngleGroup FLDefault_SetDefaultScreenAngle(const FLDefaultElementInfo& info);
-FLDefaultScreenGroup FLDefault_SetDefaultScreenGroup(const FLDefaultElementInfo& info); // at the standard angles
+FLDefaultScreenGroup
+FLDefault_SetDefaultScreenGroup(const FLDefaultElementInfo& info); // at the standard angles

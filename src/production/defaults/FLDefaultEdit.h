@@ -1,8 +1,8 @@
 // The customer's defaults as an editor sees them: a list of named elements for each class.
 //
-// An editor changes elements in place, marks them as changed and their class as modified, saves, and cleans up.
-// Saving keeps what other programs have saved meanwhile. Editing never loads the file; elements stay where they
-// are until a question or a save finds that somebody else has changed it.
+// An editor changes elements in place, marks them as changed and their class as modified, saves, and cleans
+// up. Saving keeps what other programs have saved meanwhile. Editing never loads the file; elements stay
+// where they are until a question or a save finds that somebody else has changed it.
 #pragma once
 
 #include "containers/text/FollowedFile.h"
@@ -62,9 +62,11 @@ bool FLDefault_Different(const FLDefaultElement& a, const FLDefaultElement& b); 
 
 FLDefaultElementInfo FLDefault_SetDefaultElementInfo(); // with the site's printing method
 FLDefaultElementInfo FLDefault_GetElementInfo(const FLDefaultElement& element);
-bool FLDefault_EqualInfos(FLDefaultClass elementClass, const FLDefaultElementInfo& a, const FLDefaultElementInfo& b);
+bool FLDefault_EqualInfos(FLDefaultClass elementClass, const FLDefaultElementInfo& a,
+                          const FLDefaultElementInfo& b);
 
-FLDefaultElement& FLDefault_SortedInsert(FLDefaultList& list, FLDefaultElement element); // behind its namesakes
+FLDefaultElement& FLDefault_SortedInsert(FLDefaultList& list,
+                                         FLDefaultElement element); // behind its namesakes
 void FLDefault_SetFirstStandard(FLDefaultList& list, const FLDefaultElementInfo& info);
 void FLDefault_UnsetStandard(FLDefaultList& list, const FLDefaultElementInfo& info);
 void FLDefault_Unselect(FLDefaultList& list);
@@ -88,7 +90,9 @@ struct FLDefaultLists {
     std::array<FLDefaultList, FLDefault_classCount> lists;
     FLDefaultList removed; // so that merging doesn't bring them back
 
-    FLDefaultList& operator[](FLDefaultClass elementClass) { return lists[static_cast<std::size_t>(elementClass)]; }
+    FLDefaultList& operator[](FLDefaultClass elementClass) {
+        return lists[static_cast<std::size_t>(elementClass)];
+    }
 };
 
 bool FLDefault_Load(FLDefaultLists& store); // a missing file is an empty one
@@ -104,13 +108,14 @@ bool FLDefault_ElementConfigured(FLDefaultClass elementClass);
 // These mark the class as modified. An element becomes the standard where there is none.
 FLDefaultElement& FLDefault_AddElement(FLDefaultClass elementClass, std::string_view name, bool selected);
 void FLDefault_RemoveElement(const FLDefaultElement& element);
-void FLDefault_UpdateElement(FLDefaultElement& element, const FLDefaultElementInfo& info); // its values follow
+void FLDefault_UpdateElement(FLDefaultElement& element,
+                             const FLDefaultElementInfo& info); // its values follow
 
 void FLDefault_SetModified(FLDefaultClass elementClass, bool modified);
 bool FLDefault_ClassModified(FLDefaultClass elementClass);
 bool FLDefault_SomethingModified();
 
-bool FLDefault_Save();               // never over a file that can't be read
-void FLDefault_Cleanup(bool reload); // ends the editing; reloading discards what wasn't saved
-bool FLDefault_LoadConfigFile();     // the old contents stay when it fails
+bool FLDefault_Save();                // never over a file that can't be read
+void FLDefault_Cleanup(bool reload);  // ends the editing; reloading discards what wasn't saved
+bool FLDefault_LoadConfigFile();      // the old contents stay when it fails
 void FLDefault_AssertConfigEntries(); // adds and saves what the site's engravers and imports need

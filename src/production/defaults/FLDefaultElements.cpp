@@ -15,8 +15,9 @@ using enum FLDefaultClass;
 constexpr double tolerance = 1e-7;
 
 // The English name first; the German ones in Latin-1.
-constexpr std::string_view colourNames[][3] = {{"Red", "rot"}, {"Green", "gr\374n", "gruen"}, {"Blue", "blau"}, {"Cyan"},
-    {"Magenta"}, {"Yellow", "gelb"}, {"White", "wei\337", "weiss"}, {"Black"}};
+constexpr std::string_view colourNames[][3] = {
+    {"Red", "rot"},     {"Green", "gr\374n", "gruen"}, {"Blue", "blau"}, {"Cyan"}, {"Magenta"},
+    {"Yellow", "gelb"}, {"White", "wei\337", "weiss"}, {"Black"}};
 
 SEngCtrl DefaultControl(SEngCtrlEngineType type) {
     SEngCtrl control;
@@ -28,21 +29,36 @@ SEngCtrl DefaultControl(SEngCtrlEngineType type) {
 decltype(FLDefaultElement::values) DefaultValues(FLDefaultClass elementClass) {
     const FLDefaultElementInfo info = FLDefault_SetDefaultElementInfo();
     switch (elementClass) {
-    case CylinderValues: return FLDefaultCylValues{};
-    case MaxDistortion: return FLDefaultMaxDistortion{};
-    case Gradation: return FLDefaultGradation{};
-    case ScreenGroup: return FLDefault_SetDefaultScreenGroup(info);
-    case GravureParameters: return FLEngraveParams{};
-    case Screen: return FLDefault_SetDefaultScreen(info);
-    case ScreenAngle: return FLDefault_SetDefaultScreenAngle(info);
-    case MasterScreen: return FLDefault_SetDefaultScreen({FLScreenType::Master, info.channels, FLPrintingMethod::Gravure});
-    case MDCLaserControl: return DefaultControl(SEngCtrlEngineType::MDCLaser);
-    case MDCrtiControl: return DefaultControl(SEngCtrlEngineType::MDCrti);
-    case AlignmentLines: return FLDefaultAlignColor::Black;
-    case GreyLevelRanges: return FLDefaultGreyLevels{};
-    case BatchJobParameters: return FLDefaultBatchParams{};
-    case LaserPowerGradation: return FLDefaultLaserGradation{};
-    case LayeredEngravingParameters: return FLDefaultLayerParams{};
+    case CylinderValues:
+        return FLDefaultCylValues{};
+    case MaxDistortion:
+        return FLDefaultMaxDistortion{};
+    case Gradation:
+        return FLDefaultGradation{};
+    case ScreenGroup:
+        return FLDefault_SetDefaultScreenGroup(info);
+    case GravureParameters:
+        return FLEngraveParams{};
+    case Screen:
+        return FLDefault_SetDefaultScreen(info);
+    case ScreenAngle:
+        return FLDefault_SetDefaultScreenAngle(info);
+    case MasterScreen:
+        return FLDefault_SetDefaultScreen({FLScreenType::Master, info.channels, FLPrintingMethod::Gravure});
+    case MDCLaserControl:
+        return DefaultControl(SEngCtrlEngineType::MDCLaser);
+    case MDCrtiControl:
+        return DefaultControl(SEngCtrlEngineType::MDCrti);
+    case AlignmentLines:
+        return FLDefaultAlignColor::Black;
+    case GreyLevelRanges:
+        return FLDefaultGreyLevels{};
+    case BatchJobParameters:
+        return FLDefaultBatchParams{};
+    case LaserPowerGradation:
+        return FLDefaultLaserGradation{};
+    case LayeredEngravingParameters:
+        return FLDefaultLayerParams{};
     }
     return {};
 }
@@ -63,8 +79,8 @@ bool Same(const FLDefaultScreenGroup& a, const FLDefaultScreenGroup& b) {
 bool Same(const FLEngraveParams& a, const FLEngraveParams& b) {
     using V = FLEngraveParams;
     return Agree(a, b, tolerance, &V::RotationSpeed, &V::LaserIntensity, &V::LaserLampCurrent, &V::BeamWidth,
-                 &V::NotInverse, &V::CheckVacuum, &V::DoBalance, &V::WeekendMode, &V::AdvanceMode, &V::ReturnMode,
-                 &V::MultiChannel);
+                 &V::NotInverse, &V::CheckVacuum, &V::DoBalance, &V::WeekendMode, &V::AdvanceMode,
+                 &V::ReturnMode, &V::MultiChannel);
 }
 bool Same(const FLDefaultScreen& a, const FLDefaultScreen& b) {
     return FLScreen_EqualScreens(a.screen, b.screen);
@@ -102,8 +118,8 @@ template <class Test> FLDefaultElement* First(FLDefaultList& list, Test test) {
     return found == list.end() ? nullptr : &*found;
 }
 
-// Names need not be unique, so each of our elements answers for one loaded element only: for its like, if it has
-// one, else for a namesake.
+// Names need not be unique, so each of our elements answers for one loaded element only: for its like, if it
+// has one, else for a namesake.
 void MergeList(FLDefaultList& current, FLDefaultList& removed, FLDefaultList& loaded) {
     std::vector<FLDefaultElement*> unpaired;
     for (FLDefaultList* list : {&current, &removed})
@@ -138,7 +154,8 @@ bool TakeSign(std::string_view& text, char sign) {
 } // namespace
 
 bool FLDefault_OnlyOneEntryPossible(FLDefaultClass elementClass) {
-    constexpr EnumSet<FLDefaultClass, std::uint16_t> several{CylinderValues, ScreenGroup, Screen, ScreenAngle, MasterScreen, GreyLevelRanges};
+    constexpr EnumSet<FLDefaultClass, std::uint16_t> several{CylinderValues, ScreenGroup,  Screen,
+                                                             ScreenAngle,    MasterScreen, GreyLevelRanges};
     return !several.has(elementClass);
 }
 
@@ -170,19 +187,23 @@ FLDefaultElementInfo FLDefault_GetElementInfo(const FLDefaultElement& element) {
     return FLDefault_SetDefaultElementInfo();
 }
 
-bool FLDefault_EqualInfos(FLDefaultClass elementClass, const FLDefaultElementInfo& a, const FLDefaultElementInfo& b) {
+bool FLDefault_EqualInfos(FLDefaultClass elementClass, const FLDefaultElementInfo& a,
+                          const FLDefaultElementInfo& b) {
     if (elementClass == ScreenGroup || elementClass == ScreenAngle) return a == b;
-    if (elementClass == Screen || elementClass == MasterScreen) return a.screenType == b.screenType && a.method == b.method;
+    if (elementClass == Screen || elementClass == MasterScreen)
+        return a.screenType == b.screenType && a.method == b.method;
     return true;
 }
 
 FLDefaultElement& FLDefault_SortedInsert(FLDefaultList& list, FLDefaultElement element) {
-    const auto smaller = std::ranges::find_if(list, [&](const FLDefaultElement& other) { return other.name.view() < element.name.view(); });
+    const auto smaller = std::ranges::find_if(
+        list, [&](const FLDefaultElement& other) { return other.name.view() < element.name.view(); });
     return *list.insert(smaller, std::move(element));
 }
 
 void FLDefault_SetFirstStandard(FLDefaultList& list, const FLDefaultElementInfo& info) {
-    if (FLDefaultElement* first = First(list, [&](const FLDefaultElement& element) { return IsFor(element, info); }))
+    if (FLDefaultElement* first =
+            First(list, [&](const FLDefaultElement& element) { return IsFor(element, info); }))
         first->isStandard = true;
 }
 
@@ -200,7 +221,8 @@ FLDefaultElement* FLDefault_SearchName(FLDefaultList& list, std::string_view nam
 }
 
 FLDefaultElement* FLDefault_SearchStandard(FLDefaultList& list, const FLDefaultElementInfo& info) {
-    return First(list, [&](const FLDefaultElement& element) { return element.isStandard && IsFor(element, info); });
+    return First(list,
+                 [&](const FLDefaultElement& element) { return element.isStandard && IsFor(element, info); });
 }
 
 FLDefaultElement* FLDefault_Selected(FLDefaultList& list) {
@@ -238,13 +260,15 @@ FLDefaultAlignColor FLDefault_StringToAlignColor(std::string_view text) {
 }
 
 void FLDefault_InsertGreyRange(FLDefaultGreyRangeList& list, FLDefaultGreyRange range) {
-    auto next = std::ranges::find_if(list, [&](FLDefaultGreyRange other) { return other.from >= range.from; });
+    auto next =
+        std::ranges::find_if(list, [&](FLDefaultGreyRange other) { return other.from >= range.from; });
     if (next != list.begin() && next[-1].to >= range.from) {
         const FLDefaultGreyRange whole = next[-1];
         next[-1].to = static_cast<std::uint8_t>(range.from - 1);
         if (whole.to > range.to) next = list.insert(next, whole);
     }
-    next = list.erase(next, std::find_if(next, list.end(), [&](FLDefaultGreyRange other) { return other.to > range.to; }));
+    next = list.erase(
+        next, std::find_if(next, list.end(), [&](FLDefaultGreyRange other) { return other.to > range.to; }));
     if (next != list.end()) next->from = static_cast<std::uint8_t>(range.to + 1);
     list.insert(next, range);
 }

@@ -12,9 +12,11 @@
 namespace {
 
 constexpr std::string_view classes[FLDefault_classCount] = {
-    "CYLINDERVALUES", "MAXDISTORTION", "GRADATION", "SCREENGROUP", "GRAVUREPARAMETERS", "SCREEN", "SCREENANGLE",
-    "MASTERSCREEN", "MDCLASERCONTROL", "MDCRTICONTROL", "ALIGNMENTLINES", "GREYLEVELRANGES", "BATCHJOBPARAMETERS",
-    "LASERPOWERGRADATION", "LAYEREDENGRAVINGPARAMETERS"};
+    "CYLINDERVALUES",     "MAXDISTORTION",       "GRADATION",
+    "SCREENGROUP",        "GRAVUREPARAMETERS",   "SCREEN",
+    "SCREENANGLE",        "MASTERSCREEN",        "MDCLASERCONTROL",
+    "MDCRTICONTROL",      "ALIGNMENTLINES",      "GREYLEVELRANGES",
+    "BATCHJOBPARAMETERS", "LASERPOWERGRADATION", "LAYEREDENGRAVINGPARAMETERS"};
 constexpr std::string_view placements[] = {"free", "alignLeft", "sideBySide"};
 
 std::string Path() {
@@ -100,7 +102,8 @@ void ValuesField(SDataIOFields& element, FLDefaultAngleGroup& group) {
         io("SCREENTYPE", group.info.screenType, FLTypes_screenTypes);
         io("PRINTINGMETHOD", group.info.method, FLTypes_printingMethods);
         if (io.writing()) {
-            while (next < std::min(group.info.channels, FLDefault_maxChannels)) io("ANGLE", group.angles[next++]);
+            while (next < std::min(group.info.channels, FLDefault_maxChannels))
+                io("ANGLE", group.angles[next++]);
         } else if (io.reads("ANGLE") && HasRoom(next)) {
             SDataIO_ReadReal(group.angles[next++]);
         }
@@ -114,7 +117,8 @@ void ValuesField(SDataIOFields& element, FLDefaultScreenGroup& group) {
         ChannelsField(io, group.info);
         io("PRINTINGMETHOD", group.info.method, FLTypes_printingMethods);
         if (io.writing()) {
-            for (FLScreen& screen : group.screens) io("CHANNEL", screen.halftone, SHlfScr_Parse, SHlfScr_Generate);
+            for (FLScreen& screen : group.screens)
+                io("CHANNEL", screen.halftone, SHlfScr_Parse, SHlfScr_Generate);
         } else if (io.reads("CHANNEL") && HasRoom(next)) {
             if (next == group.screens.size()) group.screens.push_back({.type = FLScreenType::Halftone});
             SHlfScr_Parse(group.screens[next++].halftone);
@@ -164,7 +168,8 @@ bool FLDefault_Load(FLDefaultLists& store) {
     const std::string path = Path();
     store = {.stamp = FileStamp::Of(path)};
     std::string message;
-    return SDataIO_LoadFields(path, [&](SDataIOFields& io) { FileFields(io, store); }, message) ||
+    return SDataIO_LoadFields(
+               path, [&](SDataIOFields& io) { FileFields(io, store); }, message) ||
            (!store.stamp.exists() && FileIO_ioError == ioNotFound);
 }
 

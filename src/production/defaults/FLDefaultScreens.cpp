@@ -49,12 +49,14 @@ void Complete(FLScreen& screen, std::optional<double> angle) {
     std::string laserGradation;
     FLDefault_LoadLaserGradation(laserGradation);
     SHlfScrSetDescriptor set = screen.halftone.descriptor;
-    if (set.engrave3D && FillIn(set.description3D.gradation, laserGradation)) FLScreen_SetHalftoneSetValues(screen, set);
+    if (set.engrave3D && FillIn(set.description3D.gradation, laserGradation))
+        FLScreen_SetHalftoneSetValues(screen, set);
 }
 
 } // namespace
 
-void FLDefault_GetDefaultDescriptions(FLPrintingMethod method, SHlfScrSetDescriptor& set, SHlfScrDescriptor& range) {
+void FLDefault_GetDefaultDescriptions(FLPrintingMethod method, SHlfScrSetDescriptor& set,
+                                      SHlfScrDescriptor& range) {
     FLScreen_Body();
     set = *SHlfScr_defaultSetDescriptor;
     range = *SHlfScr_defaultDescriptor;
@@ -78,7 +80,8 @@ FLDefaultScreen FLDefault_SetDefaultScreen(const FLDefaultElementInfo& info) {
 }
 
 FLDefaultScreenGroup FLDefault_SetDefaultScreenGroup(const FLDefaultElementInfo& info) {
-    const auto angles = FLDefault_LoadScreenAngle({FLScreenType::Halftone, info.channels, info.method}).angles;
+    const auto angles =
+        FLDefault_LoadScreenAngle({FLScreenType::Halftone, info.channels, info.method}).angles;
     FLDefaultScreenGroup group{.info = info, .builtIn = true};
     for (std::size_t i = 0; i < Channels(info); ++i) group.screens.push_back(BuiltInScreen(info, angles[i]));
     return group;
@@ -97,7 +100,8 @@ FLDefaultScreenGroup FLDefault_LoadScreens(const FLDefaultElementInfo& info) {
         for (FLScreen& screen : group.screens) Complete(screen, std::nullopt);
         return group;
     }
-    const auto* one = access.standard<FLDefaultScreen>(info.screenType == FLScreenType::Master ? MasterScreen : Screen, info);
+    const auto* one = access.standard<FLDefaultScreen>(
+        info.screenType == FLScreenType::Master ? MasterScreen : Screen, info);
     return one ? FLDefault_SetScreenGroup(*one, info) : FLDefault_SetDefaultScreenGroup(info);
 }
 
@@ -105,7 +109,8 @@ FLDefaultScreenGroup FLDefault_SetScreenGroup(const FLDefaultScreen& one, const 
     const FLDefaultAccess access(FLDefaultAccess::Edit); // the screen may be an element's
     const auto angles = FLDefault_LoadScreenAngle(info).angles;
     FLDefaultScreenGroup group{.info = info};
-    for (std::size_t i = 0; i < Channels(info); ++i) Complete(group.screens.emplace_back(one.screen), angles[i]);
+    for (std::size_t i = 0; i < Channels(info); ++i)
+        Complete(group.screens.emplace_back(one.screen), angles[i]);
     return group;
 }
 
@@ -114,7 +119,8 @@ std::vector<FLDefaultNamed<FLDefaultScreenGroup>> FLDefault_LoadScreenList(const
     std::vector<FLDefaultNamed<FLDefaultScreenGroup>> list;
     for (const FLDefaultElement& element : access.list(Screen)) {
         const auto& one = std::get<FLDefaultScreen>(element.values);
-        if (one.method == info.method) list.insert(list.begin(), {element.name.str(), FLDefault_SetScreenGroup(one, info)});
+        if (one.method == info.method)
+            list.insert(list.begin(), {element.name.str(), FLDefault_SetScreenGroup(one, info)});
     }
     return list;
 }

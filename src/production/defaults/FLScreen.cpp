@@ -25,13 +25,15 @@ bool AnyRange(const SHlfScr& set, FunctionRef<bool(const SHlfScrDescriptor&)> te
 
 FLNoScrDescriptor DefaultNoScreen(const std::optional<FLScreenPageValues>& page) {
     if (!page) return {};
-    if (page->oneupVersion == FLOneupVersion::Normal) return {page->linesMechanical, page->linesMechanical, ""};
+    if (page->oneupVersion == FLOneupVersion::Normal)
+        return {page->linesMechanical, page->linesMechanical, ""};
     return {page->resolution.x, page->resolution.y, ""};
 }
 
 SHlfScr DefaultSet(const std::optional<FLScreenPageValues>& page, bool fromCustomerDefaults) {
     if (page && fromCustomerDefaults) {
-        FLDefaultScreenGroup group = FLDefault_LoadScreens({Halftone, page->channelCount, page->printingMethod});
+        FLDefaultScreenGroup group =
+            FLDefault_LoadScreens({Halftone, page->channelCount, page->printingMethod});
         if (page->channelIndex < group.screens.size()) {
             SHlfScr& set = group.screens[page->channelIndex].halftone;
             if (SHlfScrSetDescriptor descriptor = set.descriptor; descriptor.dontRaster) {
@@ -48,7 +50,8 @@ SHlfScr DefaultSet(const std::optional<FLScreenPageValues>& page, bool fromCusto
 
 SScreen DefaultMaster(bool fromCustomerDefaults) {
     std::optional<SScreen> master;
-    if (fromCustomerDefaults) master = FLDefault_LoadScreens({Master, 1, FLPrintingMethod::Gravure}).screens[0].master;
+    if (fromCustomerDefaults)
+        master = FLDefault_LoadScreens({Master, 1, FLPrintingMethod::Gravure}).screens[0].master;
     return master.value_or(FLMstScr_NewDefaultRaster());
 }
 
@@ -62,7 +65,8 @@ void TakeEngraverScreen(FLScreen& screen, const SScreen& read) {
 void GenerateRecord(const FLScreen& screen, std::string_view keyOfSet) {
     if (screen.type == Halftone) SHlfScr_Generate(SIdPool_EnterId(keyOfSet), screen.halftone);
     if (screen.type == Master && screen.master) SScreen_Generate(SIdPool_EnterId("SCREEN"), *screen.master);
-    if (screen.type == None && screen.noScreen) FLNoScr_Generate(SIdPool_EnterId("NOSCREEN"), *screen.noScreen);
+    if (screen.type == None && screen.noScreen)
+        FLNoScr_Generate(SIdPool_EnterId("NOSCREEN"), *screen.noScreen);
 }
 
 } // namespace
@@ -85,7 +89,8 @@ void FLScreen_InitSettings() {
     SHlfGen_SetAnglePrecision(settings.screenAnglePrecision);
     SHlfGen_SetFrequencyPrecision(settings.screenFrequencyPrecision);
     SHlfGen_SetIrregRasterMode(static_cast<SHlfGenIrregMode>(settings.irregularScreenMode));
-    if (double shifts[FLConfig_maxBeams]; FLConfig_GetBeamShift(4, shifts) || FLConfig_GetBeamShift(8, shifts))
+    if (double shifts[FLConfig_maxBeams];
+        FLConfig_GetBeamShift(4, shifts) || FLConfig_GetBeamShift(8, shifts))
         SHlfGen_SetIrregDisturbStrength(4);
     if (settings.direct3DIsDefault && settings.engrave3D)
         SHlfScr_defaultSetDescriptor->dontRaster = SHlfScr_defaultSetDescriptor->engrave3D = true;
@@ -126,15 +131,18 @@ void FLScreen_SetNoScreen(FLScreen& screen, const FLNoScrDescriptor& descriptor)
 }
 
 void FLScreen_SetScreenType(FLScreen& screen, FLScreenType type) {
-    if (std::exchange(screen.type, type) != type) FLScreen_SetDefaultScreen(screen, screen.inPrintLayout, false);
+    if (std::exchange(screen.type, type) != type)
+        FLScreen_SetDefaultScreen(screen, screen.inPrintLayout, false);
 }
 
 void FLScreen_SetDefaultScreen(FLScreen& screen, bool fromCustomerDefaults, bool replace) {
     FLScreen_Body();
-    if (screen.type == None && (replace || !screen.noScreen)) screen.noScreen = DefaultNoScreen(screen.pageValues);
+    if (screen.type == None && (replace || !screen.noScreen))
+        screen.noScreen = DefaultNoScreen(screen.pageValues);
     if (screen.type == Halftone && (replace || screen.halftone.empty()))
         screen.halftone = DefaultSet(screen.pageValues, fromCustomerDefaults);
-    if (screen.type == Master && (replace || !screen.master)) screen.master = DefaultMaster(fromCustomerDefaults);
+    if (screen.type == Master && (replace || !screen.master))
+        screen.master = DefaultMaster(fromCustomerDefaults);
 }
 
 void FLScreen_SetHalftoneSetValues(FLScreen& screen, const SHlfScrSetDescriptor& descriptor) {
@@ -167,7 +175,8 @@ void FLScreen_SetResolution(FLScreen& screen, FLScreenResolution resolution, dou
     } else if (screen.type == None) {
         screen.noScreen = {resolution.x, resolution.y, screen.noScreen ? screen.noScreen->gradation : ""};
     } else {
-        OutIn_WriteStringLn(FileIO_stderr, "ERROR: FLScreen.SetResolution() not implemented for master screen");
+        OutIn_WriteStringLn(FileIO_stderr,
+                            "ERROR: FLScreen.SetResolution() not implemented for master screen");
     }
 }
 
@@ -230,7 +239,8 @@ bool FLScreen_GradationUsed(const FLScreen& screen, std::string_view name) {
     const auto* set = SetOf(screen);
     if (!set) return screen.type == None && screen.noScreen && screen.noScreen->gradation == name;
     const SHlfScr3DDescription& relief = set->description3D;
-    if (set->engrave3D && (relief.gradation == name || (!set->dontRaster && relief.dot.ctUndercutGradation == name)))
+    if (set->engrave3D &&
+        (relief.gradation == name || (!set->dontRaster && relief.dot.ctUndercutGradation == name)))
         return true;
     return AnyRange(screen.halftone, [&](const SHlfScrDescriptor& range) {
         return range.gradation == name || range.dotgainGradation == name;
@@ -238,10 +248,13 @@ bool FLScreen_GradationUsed(const FLScreen& screen, std::string_view name) {
 }
 
 bool FLScreen_EqualScreens(const FLScreen& a, const FLScreen& b) {
-    const auto equal = [](const auto& x, const auto& y, auto test) { return x && y ? test(*x, *y) : !x && !y; };
+    const auto equal = [](const auto& x, const auto& y, auto test) {
+        return x && y ? test(*x, *y) : !x && !y;
+    };
     if (a.type != b.type || a.name != b.name) return false;
     if (a.type == Halftone) return SHlfScr_EqualRasterSets(a.halftone, b.halftone);
-    return a.type == None ? equal(a.noScreen, b.noScreen, FLNoScr_EqualDescriptions) : equal(a.master, b.master, SScreen_Equal);
+    return a.type == None ? equal(a.noScreen, b.noScreen, FLNoScr_EqualDescriptions)
+                          : equal(a.master, b.master, SScreen_Equal);
 }
 
 FLScreenOperation FLScreen_HlfDescToOperation(const SHlfScrDescriptor& descriptor) {
@@ -260,7 +273,8 @@ bool FLScreen_QueryResolution(const FLScreen& screen, bool divideUnscreened, FLS
         if (FLScreen_SeamlessScreen(screen) || (set->dontRaster && divideUnscreened))
             divisor = std::max(set->engrave3D ? divisors.divisor8Bit : divisors.divisor1Bit, 1);
         FLScreenResolution found; // a set's x runs around the cylinder, along the page's height
-        if (!SHlfScr_QueryResolution(screen.halftone, static_cast<std::uint32_t>(divisor), found.y, found.x, height))
+        if (!SHlfScr_QueryResolution(screen.halftone, static_cast<std::uint32_t>(divisor), found.y, found.x,
+                                     height))
             return false;
         resolution = found;
         factor = set->outputResFactor;

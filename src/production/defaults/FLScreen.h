@@ -1,4 +1,5 @@
-// The screen of a separation, a part or a default: none, a halftone set, or a gravure engraver's master screen.
+// The screen of a separation, a part or a default: none, a halftone set, or a gravure engraver's master
+// screen.
 //
 // It keeps all three, so that a change of the type can be taken back; only that of its type counts.
 #pragma once
@@ -30,9 +31,9 @@ struct FLScreenResolution { // lines per centimetre
 // What the channel of a print layout tells its screen.
 struct FLScreenPageValues {
     std::uint32_t channelCount = 1;
-    std::uint32_t channelIndex = 1;             // from 0
-    FLScreenResolution resolution{1000, 1000};  // in the screen's directions: x is the page's y
-    double linesMechanical = 200;               // per centimetre
+    std::uint32_t channelIndex = 1;            // from 0
+    FLScreenResolution resolution{1000, 1000}; // in the screen's directions: x is the page's y
+    double linesMechanical = 200;              // per centimetre
     FLPrintingMethod printingMethod = FLPrintingMethod::Reziz;
     FLOneupVersion oneupVersion = FLOneupVersion::HighResolution;
 };
@@ -50,14 +51,15 @@ FLScreen FLScreen_Create(bool inPrintLayout);
 
 // ---- Changing ------------------------------------------------------------------------------------
 
-void FLScreen_SetName(FLScreen& screen, std::string_view name);      // the set's, too
+void FLScreen_SetName(FLScreen& screen, std::string_view name);       // the set's, too
 void FLScreen_SetInPrintLayout(FLScreen& screen, bool inPrintLayout); // a change drops the page values
 
 // These set the type.
 void FLScreen_SetHalftoneScreen(FLScreen& screen, SHlfScr set);
 void FLScreen_SetMasterScreen(FLScreen& screen, const SScreen& master);
 void FLScreen_SetNoScreen(FLScreen& screen, const FLNoScrDescriptor& descriptor);
-void FLScreen_SetScreenType(FLScreen& screen, FLScreenType type); // with a default, if it has none of that type
+void FLScreen_SetScreenType(FLScreen& screen,
+                            FLScreenType type); // with a default, if it has none of that type
 
 // For its type; without "replace" only when it has none.
 void FLScreen_SetDefaultScreen(FLScreen& screen, bool fromCustomerDefaults, bool replace);
@@ -69,12 +71,14 @@ std::int32_t FLScreen_SetHalftoneValues(FLScreen& screen, std::int32_t first, st
 void FLScreen_SetRenderValues(FLScreen& screen, const SScreenRenderParams& params);
 void FLScreen_SetMasterScreenValues(FLScreen& screen, const SMstScrScreen& record);
 void FLScreen_SetNoScreenValues(FLScreen& screen, const FLNoScrDescriptor& descriptor);
-void FLScreen_SetResolution(FLScreen& screen, FLScreenResolution resolution, double outputResolution); // no master
+void FLScreen_SetResolution(FLScreen& screen, FLScreenResolution resolution,
+                            double outputResolution); // no master
 
 // ---- Asking --------------------------------------------------------------------------------------
 
-bool FLScreen_GetHalftoneSetValues(const FLScreen& screen, SHlfScrSetDescriptor& descriptor); // else the default
-std::int32_t FLScreen_ScreenCount(const FLScreen& screen); // its ranges
+bool FLScreen_GetHalftoneSetValues(const FLScreen& screen,
+                                   SHlfScrSetDescriptor& descriptor); // else the default
+std::int32_t FLScreen_ScreenCount(const FLScreen& screen);            // its ranges
 bool FLScreen_IsScreening(const FLScreen& screen);
 bool FLScreen_SeamlessScreen(const FLScreen& screen);
 std::int32_t FLScreen_LayerCount(const FLScreen& screen);
@@ -86,8 +90,8 @@ bool FLScreen_EqualScreens(const FLScreen& a, const FLScreen& b);
 enum class FLScreenOperation : std::uint8_t { Screen = 0, ThresholdZero = 1, Threshold = 2, GreyValue = 3 };
 FLScreenOperation FLScreen_HlfDescToOperation(const SHlfScrDescriptor& descriptor);
 
-// For an area in centimetres. The divisors count for seamless sets, and if asked for also for those that don't
-// screen. FALSE, and zeros, when no resolution fits.
+// For an area in centimetres. The divisors count for seamless sets, and if asked for also for those that
+// don't screen. FALSE, and zeros, when no resolution fits.
 bool FLScreen_QueryResolution(const FLScreen& screen, bool divideUnscreened, FLSeamlessDivisor divisors,
                               FLScreenResolution& resolution, FLScreenResolution& outputResolution,
                               double width, double height);
@@ -99,7 +103,8 @@ void FLScreen_GetResolutionEnable(const SHlfScr& set, bool& first, bool& second,
 
 bool FLScreen_WhiteStaysWhite(const FLScreen& screen);
 bool FLScreen_IsGravureScreen(const FLScreen& screen);
-bool FLScreen_ScreenOkay(const FLScreen& screen, std::string& missing, bool& isGradation); // else a screen file
+bool FLScreen_ScreenOkay(const FLScreen& screen, std::string& missing,
+                         bool& isGradation); // else a screen file
 
 // Orders and cylinders keep copies of the site's gradations. FALSE when the original can't be found.
 bool FLScreen_GetGlobalGradationName(std::string_view name, std::string& globalName);

@@ -40,7 +40,8 @@ std::string FindCurve(const std::string& directory, SRGrada* curve, std::set<std
     for (SmallDirEntry entry; listing && DirAcces_GetSmallDirEntry(listing, entry);) {
         std::string path = DirAcces_IncludePath(directory, entry.name);
         if (entry.kind == FileKind::Directory && !entry.name.starts_with('.')) below.push_back(path);
-        if (entry.kind == FileKind::Regular && SFilMisc_HasRightSuffix(path, ".grd") && HoldsCurve(path, curve))
+        if (entry.kind == FileKind::Regular && SFilMisc_HasRightSuffix(path, ".grd") &&
+            HoldsCurve(path, curve))
             return path;
     }
     for (const std::string& next : below)
@@ -71,10 +72,12 @@ bool FLScreen_ScreenOkay(const FLScreen& screen, std::string& missing, bool& isG
         return name.empty() || SImgGrad_Load(name) || lacks(name, true);
     };
     const auto hasImage = [&](const std::string& name) {
-        return SImage_OpenStored(name, true, SImageAccess::Read, SImageScanOrder::TopBottom) || lacks(name, false);
+        return SImage_OpenStored(name, true, SImageAccess::Read, SImageScanOrder::TopBottom) ||
+               lacks(name, false);
     };
 
-    if (screen.type == FLScreenType::None) return !screen.noScreen || hasGradation(screen.noScreen->gradation);
+    if (screen.type == FLScreenType::None)
+        return !screen.noScreen || hasGradation(screen.noScreen->gradation);
     if (screen.type != FLScreenType::Halftone) return true;
     const SHlfScrSetDescriptor& set = screen.halftone.descriptor;
     if (set.engrave3D && !hasGradation(set.description3D.gradation)) return false;
@@ -115,5 +118,6 @@ bool FLScreen_IsDefaultGlobalGradationName(std::string_view name) {
     std::string directory, file;
     DirAcces_ExcludePath(name, directory, file);
     SFilMisc_StripExtension(file, ".grd");
-    return directory == FLDirs_GetGradaDir() && file.starts_with(prefix) && FLDirs_IsDecimalNum(file, prefix.size());
+    return directory == FLDirs_GetGradaDir() && file.starts_with(prefix) &&
+           FLDirs_IsDecimalNum(file, prefix.size());
 }

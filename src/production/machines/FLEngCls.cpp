@@ -120,7 +120,8 @@ void FLEngCls_SetSpecialOpts(FLEngineClass& c) {
     if (c.id.type == Type::MDCElectromechanical) {
         if (c.specialOptions1Bit.empty()) c.specialOptions1Bit = "ziv";
         if (c.specialOptions8Bit.empty()) c.specialOptions8Bit = "ziv";
-    } else if (c.id.type == Type::Pelgast && c.screenType != FLScreenType::None && c.specialOptions1Bit.empty()) {
+    } else if (c.id.type == Type::Pelgast && c.screenType != FLScreenType::None &&
+               c.specialOptions1Bit.empty()) {
         c.specialOptions1Bit = "r";
     }
 }
@@ -155,7 +156,8 @@ void FLEngCls_Init() {
     FLConfig_LoadSettings(settings);
     state->mirroring = settings.printingSideMirroring;
 
-    if (FLEngineClassList list; FLEngCls_LoadConfiguration(list, {}) && !list.empty()) state->classes = std::move(list);
+    if (FLEngineClassList list; FLEngCls_LoadConfiguration(list, {}) && !list.empty())
+        state->classes = std::move(list);
     bool marked = false;
     for (FLEngineClass& c : state->classes) c.isDefault = c.isDefault && !std::exchange(marked, true);
     if (!FLEngCls_DefaultConfiguration()) FLEngCls_RegisterDefaultEngineCtrl();
@@ -164,7 +166,8 @@ void FLEngCls_Init() {
 
 void FLEngCls_RegisterDefaultEngineCtrl() {
     for (const SEngCtrlEngineType type : {SEngCtrlEngineType::MDCLaser, SEngCtrlEngineType::MDCrti})
-        if (const SEngCtrl* control = FLDefault_LoadEngineCtrl(type)) SEngCtrl_RegisterDefaultParams(*control);
+        if (const SEngCtrl* control = FLDefault_LoadEngineCtrl(type))
+            SEngCtrl_RegisterDefaultParams(*control);
 }
 
 FLEngineClassList FLEngCls_CreateEngineClassList(FLOneupVersion version) {
@@ -225,18 +228,21 @@ FLEngClassRef FLEngCls_DefaultClassID() {
     return FLEngCls_DefaultClassIDByVersion(FLEngCls_PossibleOneupVersions());
 }
 
-FLEngClassRef FLEngCls_ClassIDForImport(std::string_view name, SIdPoolId importKind, SEngCtrlEngineType engineType) {
-    if (!name.empty()) return IdOf(First(Classes(), [&](const FLEngineClass& c) { return c.id.identifier == name; }));
+FLEngClassRef FLEngCls_ClassIDForImport(std::string_view name, SIdPoolId importKind,
+                                        SEngCtrlEngineType engineType) {
+    if (!name.empty())
+        return IdOf(First(Classes(), [&](const FLEngineClass& c) { return c.id.identifier == name; }));
     std::string kind = SIdPool_GetId(importKind);
     StringOp_UpShift(kind);
-    const FLEngineClass* found = First(Classes(), [&](const FLEngineClass& c) { return c.defaultForImport == kind; });
+    const FLEngineClass* found =
+        First(Classes(), [&](const FLEngineClass& c) { return c.defaultForImport == kind; });
     return IdOf(found ? found : FirstFor(engineType));
 }
 
 const FLEngineClass* FLEngCls_GetEngineClass(const FLEngClassRef& id) {
     if (const FLEngineClass* configured = FLEngCls_SearchForID(Classes(), id)) return configured;
-    const FLEngineClass* other =
-        id ? First(state->madeUp, [&](const FLEngineClass& c) { return c.id == id; }) : DefaultClass(HighResolution);
+    const FLEngineClass* other = id ? First(state->madeUp, [&](const FLEngineClass& c) { return c.id == id; })
+                                    : DefaultClass(HighResolution);
     if (id && !other) other = &state->madeUp.emplace_back(ClassOf(*id));
     FLEngCls_error = id ? FLEngClsError::NotConfigured : FLEngClsError::NoReference;
     return other;
@@ -330,9 +336,11 @@ bool FLEngCls_FileProofAtExport(const FLEngClassRef& id, FLFileProof& proof) {
     return !proof.targetFolder.empty();
 }
 
-std::string FLEngCls_GetDataFilename(const FLEngClassRef& id, std::string_view cylinder, std::int32_t number) {
+std::string FLEngCls_GetDataFilename(const FLEngClassRef& id, std::string_view cylinder,
+                                     std::int32_t number) {
     const FLEngineClass& c = ClassOrFallback(id);
-    return FLDirs_GravDataFileName(FLDirs_CylinderFullName(cylinder), c.dataFormat, number, c.dosFilenames, c.dataNameScheme);
+    return FLDirs_GravDataFileName(FLDirs_CylinderFullName(cylinder), c.dataFormat, number, c.dosFilenames,
+                                   c.dataNameScheme);
 }
 
 std::string FLEngCls_GetFastAdvanceFilename(const FLEngClassRef& id, std::string_view name) {

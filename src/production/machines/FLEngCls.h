@@ -43,7 +43,8 @@ struct FLEngClassID {
 };
 using FLEngClassRef = std::optional<FLEngClassID>; // none: the default class of high resolution
 void FLEngCls_ParseEngineClassID(FLEngClassRef& id);
-void FLEngCls_GenerateEngineClassID(SIdPoolId key, const FLEngClassRef& id); // not in the default configuration
+void FLEngCls_GenerateEngineClassID(SIdPoolId key,
+                                    const FLEngClassRef& id); // not in the default configuration
 
 struct FLFileProof {
     std::string targetFolder; // empty: no proof
@@ -114,11 +115,13 @@ std::string FLEngCls_RtiExportDir();
 FLEngClassRef FLEngCls_DefaultClassIDByVersion(FLOneupVersion version); // Both: the one marked as the default
 FLEngClassRef FLEngCls_DefaultClassID();
 // By its name; without one by the kind of import, else by the type.
-FLEngClassRef FLEngCls_ClassIDForImport(std::string_view name, SIdPoolId importKind, SEngCtrlEngineType engineType);
+FLEngClassRef FLEngCls_ClassIDForImport(std::string_view name, SIdPoolId importKind,
+                                        SEngCtrlEngineType engineType);
 
 // ---- One class -----------------------------------------------------------------------------------
 
-// What isn't configured is made up, with the defaults of its type. Null only without a reference and a default.
+// What isn't configured is made up, with the defaults of its type. Null only without a reference and a
+// default.
 const FLEngineClass* FLEngCls_GetEngineClass(const FLEngClassRef& id);
 
 std::string FLEngCls_GetExportFormat(const FLEngClassRef& id); // a suffix
@@ -142,7 +145,8 @@ bool FLEngCls_SingleDataFile(const FLEngClassRef& id);
 bool FLEngCls_FileProofAtExport(const FLEngClassRef& id, FLFileProof& proof);
 
 std::string FLEngCls_GetDataFilename(const FLEngClassRef& id, std::string_view cylinder, std::int32_t number);
-std::string FLEngCls_GetFastAdvanceFilename(const FLEngClassRef& id, std::string_view name); // empty: has none
+std::string FLEngCls_GetFastAdvanceFilename(const FLEngClassRef& id,
+                                            std::string_view name); // empty: has none
 
 // The sides, 1 to 4, and the two axes are the front-end's.
 void FLEngCls_PrintingSideToMirroring(const FLEngClassRef& id, std::int32_t side, bool& first, bool& second);

@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::string_view types[] = {"drovenka_laser", "pelgast", "mdc_electromechanical", "mdc_laser", "mdc_rti", "ohio"};
+constexpr std::string_view types[] = {"drovenka_laser", "pelgast", "mdc_electromechanical",
+                                      "mdc_laser",      "mdc_rti", "ohio"};
 
 void IdFields(SDataIOFields& io, FLEngClassID& id) {
     io("TYPE", id.type, types);
@@ -38,7 +39,8 @@ void ClassFields(SDataIOFields& io, FLEngineClass& c) {
     io("SEAMLESSDIVISOR_1BIT", c.seamlessDivisor.divisor1Bit);
     io("SEAMLESSDIVISOR_8BIT", c.seamlessDivisor.divisor8Bit);
     io("ROTATEDATA", c.rotation, FLTypes_rotations);
-    if (bool on = false; io.old("ROTATE", on)) c.rotation = on ? FLRotation::Counterclockwise : FLRotation::None;
+    if (bool on = false; io.old("ROTATE", on))
+        c.rotation = on ? FLRotation::Counterclockwise : FLRotation::None;
     io("MIRRORY", c.mirrorY);
     io("DATAFORMAT", c.dataFormat);
     io.old("MAINSUFFIX", c.dataFormat);
@@ -68,7 +70,9 @@ std::string Prefix(const FLEngineClass& engineClass, std::string_view form) {
 FLEngineClass ParseClass(BFileIO dump) {
     FLEngineClass engineClass;
     bool okay = true;
-    const auto tell = [&](const std::string& text) { DumpLine(dump, Prefix(engineClass, "Engine class %s: ") + text); };
+    const auto tell = [&](const std::string& text) {
+        DumpLine(dump, Prefix(engineClass, "Engine class %s: ") + text);
+    };
     const auto readOrTell = [&](SIdPoolId field, SDataIOFieldList list) {
         if (SDataIO_TryField(field, list)) return true;
         SDataIO_UnknownAttribute(field);
@@ -78,7 +82,8 @@ FLEngineClass ParseClass(BFileIO dump) {
     const auto proofFields = [&](SDataIOFields& io) { ProofFields(io, engineClass.fileProof); };
     const auto fields = [&](SDataIOFields& io) {
         ClassFields(io, engineClass);
-        if (io.reads("FILEPROOFATEXPORT")) SDataIO_ReadSub([&](SIdPoolId field) { readOrTell(field, proofFields); });
+        if (io.reads("FILEPROOFATEXPORT"))
+            SDataIO_ReadSub([&](SIdPoolId field) { readOrTell(field, proofFields); });
         if (FLServer server; io.old("SERVER", server, FLServer_Parse, FLServer_Generate)) {
             if (FLServer_IsValid(server)) return engineClass.servers.push_back(server);
             tell("Invalid or incomplete server definition. Server " + FLServer_GetDesc(server) + " ignored.");
@@ -98,7 +103,8 @@ FLEngineClass ParseClass(BFileIO dump) {
 }
 
 void DumpClass(BFileIO dump, const FLEngineClass& c) {
-    constexpr std::string_view typeNames[] = {"Drovenka Laser", "Pelgast", "MDC DTG (electromechanical)", "MDC Laser", "MDC RTI", "Ohio electromechanical"};
+    constexpr std::string_view typeNames[] = {"Drovenka Laser", "Pelgast", "MDC DTG (electromechanical)",
+                                              "MDC Laser",      "MDC RTI", "Ohio electromechanical"};
     constexpr std::string_view rotations[] = {"no rotation", "clockwise", "conterclockwise"};
     constexpr std::string_view screenTypes[] = {"no screen", "halftone screen", "master screen"};
     const auto text = [&](std::string_view label, std::string_view value) {
@@ -126,8 +132,9 @@ void DumpClass(BFileIO dump, const FLEngineClass& c) {
     if (c.id.type == FLEngClassType::MDCrti) flag("Recycle ELO number", c.recycleEloNumber);
     text("Seamless divisor (1-bit output)", std::to_string(c.seamlessDivisor.divisor1Bit));
     if (const FLFileProof& proof = c.fileProof; !proof.targetFolder.empty()) {
-        text("File proof at export", SPrintf_Format("folder:%s, format:%s, specialOpts:%s, resolution:%.1f dpi",
-                                                    proof.targetFolder, proof.dataFormat, proof.specialOptions, proof.dpi));
+        text("File proof at export",
+             SPrintf_Format("folder:%s, format:%s, specialOpts:%s, resolution:%.1f dpi", proof.targetFolder,
+                            proof.dataFormat, proof.specialOptions, proof.dpi));
     }
 }
 
@@ -157,7 +164,8 @@ bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump) {
     };
     SDataIO_StartParse(file);
     SDataIO_ParseFields([&](SIdPoolId field) { SDataIO_ReadField(field, fields); });
-    if (std::string fault; !SDataIO_FinishParseEnhanced(true, true, fault)) OutIn_WriteStringLn(FileIO_stderr, fault);
+    if (std::string fault; !SDataIO_FinishParseEnhanced(true, true, fault))
+        OutIn_WriteStringLn(FileIO_stderr, fault);
     return true;
 }
 
