@@ -19,7 +19,7 @@ struct STitCT {
     std::int32_t orientation = 1;
     std::size_t channels = 0;
     bool swapYC = false;
-    TitPlacement page; // along the stored axes
+    Placement page; // along the stored axes
     std::int64_t dataOffset = 0, lineSize = 0;
     std::optional<std::array<std::uint8_t, 256>> readLUT;
     std::array<std::uint8_t, 256> writeLUT = {}; // the way back, for changing such a file
@@ -104,7 +104,7 @@ std::uint8_t* ChannelOf(const STitCT& file, const SScan& scan, std::size_t store
 
 bool GetLine(STitCT& file, std::int32_t x, std::int32_t y, std::int32_t count, SScan& scan) {
     const std::int32_t fromTop = file.page.LineOf(y), line = file.page.ownHeight - 1 - fromTop;
-    const auto part = fromTop < 0 ? TitPlacement::Part{} : file.page.PartOf(x, count);
+    const auto part = fromTop < 0 ? Placement::Part{} : file.page.PartOf(x, count);
     const bool interleaved = file.interleave == TitInterleave::Pixels && file.channels > 1;
     if (interleaved && part.count != 0) {
         file.bytes.resize(part.count * file.channels);
@@ -184,7 +184,7 @@ Span SpanOf(const STitCT& file, bool column, std::int32_t x, std::int32_t y, std
 }
 
 bool Inside(const STitCT& file, const Span& span, const SScan& scan) {
-    const TitPlacement& page = file.page;
+    const Placement& page = file.page;
     return span.along >= 0 && span.along < page.width && span.line >= 0 && span.line < page.height &&
            span.count > 0 &&
            span.count <= (span.across ? page.height - span.line : page.width - span.along) &&
@@ -240,7 +240,7 @@ Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, 
     if (!STitHDR_OpenImage(reader, name, options.dump, TitVariant::CTPixels, section, tags)) return nullptr;
     TitImage stored = STitHDR_ImageOf(tags);
     TitImage placed = stored;
-    TitPlacement page;
+    Placement page;
     if (!STitPlace_Into(page, name, update ? TitOpenOptions{.noFP = true} : options, TitVariant::CTPixels,
                         STitHDR_largestContone, placed)) {
         return STitHDR_Fail(section, 1, name);

@@ -4,13 +4,10 @@
 #include "base/files/FileReplacement.h"
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
-#include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
+#include "formats/common/PageCombiner.h"
 #include "formats/drivers/tiff/SITit.h"
 #include "formats/tiffit/STitPlace.h"
-#include "image/SIqifOptions.h"
-#include "image/ScaleImg.h"
-#include "image/linework/SCombine.h"
 #include "image/linework/SImgRFrk.h"
 
 #include <cstdlib>
@@ -31,15 +28,6 @@ enum Error : std::uint32_t {
 };
 
 constexpr std::int32_t slack = 8; // so many pixels of difference come from rounding
-constexpr std::size_t mostEnlargementValues = 1000;
-
-struct Options {
-    bool indexed = false, contoneOnly = false, lineworkOnly = false, scaleLinework = false;
-    SCombineFlags flags{SCombineFlag::BackgroundTransparent, SCombineFlag::WhiteTransparent};
-    std::int32_t clip = 0;
-    std::string distances;
-    std::vector<double> enlargementColour;
-};
 
 struct Component {
     Owned<SImage> image;
@@ -51,16 +39,11 @@ struct Component {
 
 struct STitFP {
     std::string name;
-    Options options;
+    PageOptions options;
     TitImage output;
     Component contone, linework;
     std::int32_t lwPageWidth = 0, lwPageHeight = 0;
-    std::int32_t lwLinesRead = 0;
-    Owned<ScaleImg> lwScaler;
-    Owned<SScan> lwWorkScan;
-    Owned<SCombine> combiner;
-    SScan* lwScan = nullptr; // the combiner's
-    Owned<SScan> outScan;    // for lines that are skipped
+    PageCombiner combiner;
 };
 
 namespace {
@@ -68,35 +51,6 @@ namespace {
 bool Fail(Error error, std::string_view name) {
     STitHDR_Fail(section, error, name);
     return false;
-}
-
-std::vector<double> Numbers(std::string_view text) {
-    std::vector<double> numbers;
-    for (double number = 0; numbers.size() < mostEnlargementValues; numbers.push_back(number)) {
-        text.remove_prefix(std::min(text.find_first_not_of(", "), text.size()));
-        if (!BConvert_StrToReal(text, number)) break;
-    }
-    numbers.resize(mostEnlargementValues);
-    return numbers;
-}
-
-Options ParseOptions(std::string_view text) {
-    Options options;
-    char letter;
-    for (std::string_view value; SIqif_GetClause(text, letter, value);) {
-        options.indexed |= letter == 'L';
-        options.lineworkOnly |= letter == 'l';
-        options.contoneOnly |= letter == 'o';
-        options.scaleLinework |= letter == 'q';
-        if (letter == 'a') options.flags.add(SCombineFlag::KeepContone);
-        if (letter == 'h') options.flags.add(SCombineFlag::HighResolution);
-        if (letter == 'n' || letter == 'm' || letter == 'v') options.flags.add(SCombineFlag::Enlarge);
-        if (letter == 'm') options.distances = StringOp_Stripped(value);
-        if (letter == 'v') options.enlargementColour = Numbers(value);
-        if (letter == 'k' && BConvert_StrToInt(value, options.clip))
-            options.clip = std::clamp(options.clip, -100, 100);
-    }
-    return options;
 }
 
 std::string InCase(std::string text, char (*convert)(char)) {
@@ -216,36 +170,20 @@ bool Measure(STitFP& page) {
 }
 
 bool MakeCombiner(STitFP& page) {
-    const Options& options = page.options;
     const TitImage& output = page.output;
-    SCombineParams params{.lwWidth = options.scaleLinework ? output.width : page.lwPageWidth,
-                          .lwHeight = options.scaleLinework ? output.height : page.lwPageHeight,
-                          .ctResolution = STitPlace_Round((output.xRes + output.yRes) / 2),
-                          .ctWidth = output.width,
-                          .ctHeight = output.height,
-                          .outChannels = output.channels,
-                          .flags = options.flags};
-    if (options.scaleLinework) {
-        page.lwScaler = ScaleImg_Create(page.lwPageWidth, page.lwPageHeight, output.width, output.height, 1,
-                                        ScalQImgMethod::Nearest);
-        page.lwWorkScan = SScan_Create(1, static_cast<std::size_t>(page.lwPageWidth), false);
-        if (!page.lwScaler || !page.lwWorkScan) return false;
-    }
-    SImageLUT lut;
-    STitFP_GetLUT(page, params.colourCount, params.tableChannels, lut);
-    page.combiner = options.enlargementColour.empty()
-                        ? SCombine_Create(params, lut, page.lwScan)
-                        : SCombine_CreateEnl(params, lut, options.enlargementColour, page.lwScan);
-    page.outScan = SScan_Create(output.channels, static_cast<std::size_t>(output.width), false);
-    if (!page.combiner || !page.outScan) return false;
-    if (options.clip != 0) SCombine_SetAAClip(*page.combiner, options.clip);
-    if (!options.distances.empty()) SCombine_DefineEnlargements(*page.combiner, options.distances);
-    return true;
+    return page.combiner.Start(page.options,
+                               {.lwWidth = page.lwPageWidth,
+                                .lwHeight = page.lwPageHeight,
+                                .ctResolution = STitPlace_Round((output.xRes + output.yRes) / 2),
+                                .ctWidth = output.width,
+                                .ctHeight = output.height,
+                                .outChannels = output.channels},
+                               *page.linework.image, *page.linework.reader, *page.contone.reader);
 }
 
 // A component that takes no part in the lines gets none. Without an image a fork delivers white.
 bool MakeReaders(STitFP& page) {
-    const Options& options = page.options;
+    const PageOptions& options = page.options;
     Component &contone = page.contone, &linework = page.linework;
     const bool contoneOnly = !linework.image || (contone.image && options.contoneOnly && !options.indexed);
     if (!contoneOnly) {
@@ -257,40 +195,6 @@ bool MakeReaders(STitFP& page) {
     contone.reader = SImgRFrk_Create(contoneOnly || !options.lineworkOnly ? contone.image.get() : nullptr,
                                      page.output.width, page.output.height, contone.x, contone.y, false);
     return contone.reader && (contoneOnly || MakeCombiner(page));
-}
-
-void Blank(SScan& indices, std::int32_t width) {
-    constexpr std::uint8_t transparent = 0;
-    const auto count = static_cast<std::size_t>(width);
-    RunSink(indices, {0}, count).Put(count, &transparent);
-}
-
-// The combiner may ask for a few lines more than there are.
-bool ReadLinework(STitFP& page, SScan& line) {
-    if (page.lwLinesRead++ < page.lwPageHeight) return SImgRFrk_ReadScan(page.linework.reader, line);
-    Blank(line, page.lwPageWidth);
-    return true;
-}
-
-bool ReadScaledLinework(STitFP& page, SScan& line) {
-    while (!ScaleImg_DataReady(*page.lwScaler) && page.lwLinesRead < page.lwPageHeight) {
-        if (!ReadLinework(page, *page.lwWorkScan)) return false;
-        ScaleImg_PutScan(*page.lwScaler, *page.lwWorkScan);
-    }
-    ScaleImg_DataReady(*page.lwScaler) ? ScaleImg_GetScan(*page.lwScaler, line)
-                                       : Blank(line, page.output.width);
-    return true;
-}
-
-bool Combine(STitFP& page, SScan& scan) {
-    while (!SCombine_DataReady(*page.combiner)) {
-        if (!(page.lwScaler ? ReadScaledLinework : ReadLinework)(page, *page.lwScan)) return false;
-        SCombine_PutScan(page.combiner, *page.lwScan);
-        if (SCombine_error != SCombineError::None) return false;
-    }
-    if (!SImgRFrk_ReadScan(page.contone.reader, scan)) return false;
-    SCombine_GetScan(page.combiner, scan);
-    return SCombine_error == SCombineError::None;
 }
 
 STitFPComponent Describe(const Component& component, std::int32_t orientation) {
@@ -355,7 +259,7 @@ Owned<STitFP> STitFP_Open(std::string_view name, std::string_view options, bool 
         return STitHDR_Fail(section, NoPage, name);
     auto page = MakeOwned<STitFP>();
     page->name = name;
-    page->options = ParseOptions(options);
+    page->options = PageOptions_Parse(options);
     page->output = STitHDR_ImageOf(tags);
     page->output.channels = STitHDR_Integer(tags, TIFFTAG_SAMPLESPERPIXEL, 4);
     if (!STitHDR_Fits(page->output, STitHDR_largestContone)) return STitHDR_Fail(section, NoPage, name);
@@ -370,23 +274,22 @@ void STitFP_Close(Owned<STitFP>& page) {
 
 bool STitFP_ReadScan(STitFP& page, SScan& scan) {
     scan.length = scan.entries = 0;
-    if (page.combiner) return Combine(page, scan);
+    if (page.combiner.started()) return page.combiner.Read(scan);
     if (!page.options.indexed) return SImgRFrk_ReadScan(page.contone.reader, scan);
     if (page.linework.reader) return SImgRFrk_ReadScan(page.linework.reader, scan);
-    Blank(scan, page.output.width);
+    Page_BlankLinework(scan, page.output.width);
     return true;
 }
 
-// Linework that is skipped may still reach into the next line, so it is combined like any other.
 bool STitFP_SkipScan(STitFP& page) {
-    if (page.combiner) return Combine(page, *page.outScan);
+    if (page.combiner.started()) return page.combiner.Skip();
     SImage_imgError = imgNone;
     SImgRFrk_SkipScan(page.options.indexed ? page.linework.reader : page.contone.reader);
     return SImage_imgError <= imgNoScan;
 }
 
 ShrScan* STitFP_ReadHRScan(STitFP& page) {
-    return page.combiner ? SCombine_GetHRScanRef(page.combiner) : nullptr;
+    return page.combiner.HRScan();
 }
 
 bool STitFP_HasLUT(const STitFP& page) {

@@ -11,13 +11,7 @@
 struct STitFP;
 void Free(STitFP* page) noexcept;
 
-// Clauses of the options:
-//   L       the linework's colour numbers alone, at its own resolution; scans must be of runs
-//   l, o    only the linework, over white; only the picture
-//   q       the linework is scaled to the picture's resolution before they are combined
-//   h, a    the exact linework is kept for STitFP_ReadHRScan; and then left out of the lines
-//   k=n     a curve for the edges, in per cent
-//   n, m=distances, v=colour    nearly white colours are enlarged
+// The options are those of PageCombiner.h. With L, scans must be of runs.
 Owned<STitFP> STitFP_Open(std::string_view name, std::string_view options, bool dump, TitImage& image);
 void STitFP_Close(Owned<STitFP>& page);
 

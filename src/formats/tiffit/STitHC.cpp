@@ -12,7 +12,7 @@ struct STitHC {
     TitTagList tags;
     std::size_t channels = 0;
     std::array<std::uint8_t, 256> readLUT = {};
-    TitPlacement page;
+    Placement page;
     std::int32_t row = 0;      // of the page, the next to be read
     std::int32_t nextLine = 0; // of the file
 };

@@ -21,7 +21,7 @@ struct STitLW {
     SImageLUT lut = {};
     std::size_t colours = 0;
     bool lutChanged = false;
-    TitPlacement page;
+    Placement page;
     std::int32_t row = 0;      // of the page, the next to be read
     std::int32_t nextLine = 0; // of the file
     std::uint32_t repeats = 0;

@@ -19,9 +19,9 @@ bool OpenPage(std::string name, TitReader& page, TitTagList& tags) {
     return false;
 }
 
-TitPlacement Find(std::string_view name, const TitOpenOptions& options, TitVariant variant,
-                  const TitImage& image) {
-    TitPlacement placement{image.width, image.height, image.width, image.height};
+Placement Find(std::string_view name, const TitOpenOptions& options, TitVariant variant,
+               const TitImage& image) {
+    Placement placement{image.width, image.height, image.width, image.height};
     TitReader file;
     TitTagList tags;
     if (options.noFP || !OpenPage(options.fpName.empty() ? std::string(name) : options.fpName, file, tags))
@@ -65,7 +65,7 @@ void STitPlace_Offsets(const TitTagList& component, std::int32_t& x, std::int32_
                         STitHDR_Value(component, TIFFTAG_YRESOLUTION));
 }
 
-bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpenOptions& options,
+bool STitPlace_Into(Placement& placement, std::string_view name, const TitOpenOptions& options,
                     TitVariant variant, std::int32_t largestSide, TitImage& image) {
     if (!STitHDR_Fits(image, largestSide)) return false;
     placement = Find(name, options, variant, image);
@@ -74,7 +74,7 @@ bool STitPlace_Into(TitPlacement& placement, std::string_view name, const TitOpe
     return STitHDR_Fits(image, STitHDR_largestLinework);
 }
 
-TitPlacedRuns::TitPlacedRuns(SScan& scan, std::int32_t channels, const TitPlacement& placement,
+TitPlacedRuns::TitPlacedRuns(SScan& scan, std::int32_t channels, const Placement& placement,
                              std::int32_t column, std::int32_t count, const std::uint8_t* blank)
     : sink_(scan, FirstChannels(channels), static_cast<std::size_t>(count)),
       part_(placement.PartOf(column, count)), blank_(blank) {

@@ -237,7 +237,7 @@ TEST(TitHighResolution, SolidInkStaysAndWhiteIsTransparent) {
     EXPECT_EQ(LoadPicture("a.hc").bytes, (Bytes{254, 156, 1}));
 }
 
-TEST(TitPlacement, AComponentShowsThePageBesideIt) {
+TEST(Placement, AComponentShowsThePageBesideIt) {
     Picture own = SomePicture(100, 50, 4, 20);
     own.linesCMx = own.linesCMy = 10;
     for (const int left : {10, 150}) { // the second sticks out
