@@ -81,6 +81,7 @@ bool LDbackpl_Generate(FileIO file, const LDbackpl& backplane) {
     LDbackpl written = backplane, standard;
     LDschemeRecord record(className, written);
     if (!record) return Fail(NoScheme);
+    if (backplane.channels > backplane.background.size()) return Fail(BadList); // nobody could read it back
     SyntaxGe_WriteString(file, "BACKPLANE = ");
     record.generate(file, {className, standard});
     SyntaxGe_WriteString(file, ";");

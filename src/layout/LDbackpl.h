@@ -56,5 +56,5 @@ SGeo2DBox LDbackpl_GetPageArea(const LDbackpl& backplane, LDbackplArea area);
 enum class LDbackplError : std::uint8_t { None = 0, NoBackplane = 1, NoEqual = 2, NoScheme = 3, BadList = 4 };
 extern LDbackplError LDbackpl_bplError;
 
-bool LDbackpl_Generate(FileIO file, const LDbackpl& backplane); // FALSE without the scheme
+bool LDbackpl_Generate(FileIO file, const LDbackpl& backplane); // FALSE: nothing written
 LDbackpl LDbackpl_Parse();

@@ -88,6 +88,7 @@ bool LDparts_Generate(FileIO file, const LDparts* part, std::uint32_t pageChanne
 
     LDschemeRecord placementRecord("PART", placement), fillRecord("FILL", fill);
     if (!placementRecord || !fillRecord) return LDparts_Error(NoScheme);
+    if (part->channels > mostChannels) return LDparts_Error(BadList); // nobody could read it back
     SAttribs counts;
     SAttribs_AddTypedAttribute(counts, SAttribsType::Cardinal, SIdPool_EnterId("BACKPLANE_CHANNELS"),
                                &pageChannels);

@@ -107,9 +107,11 @@ TEST(LDIO, RealsAreWrittenAgainAsTheyWereRead) {
     LDIO_Write("second.ldl", *page);
     EXPECT_EQ(ReadFile("second.ldl"), ReadFile("first.ldl"));
 
-    page->backplane.width = std::nan("");
     const ErrorLevel level;
-    EXPECT_FALSE(LDIO_Write("second.ldl", *page));
+    for (const LDbackpl& unreadable : {LDbackpl{.width = std::nan("")}, LDbackpl{.channels = 129}}) {
+        page->backplane = unreadable;
+        EXPECT_FALSE(LDIO_Write("second.ldl", *page));
+    }
     EXPECT_EQ(ReadFile("second.ldl"), ReadFile("first.ldl"));
 }
 

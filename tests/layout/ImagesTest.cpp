@@ -73,6 +73,8 @@ TEST(LDmarker, FindsMarksAlongTheIconPath) {
     EXPECT_TRUE(LDmarker_GetFileName(8, path) == LDmarkerFile::Pixmap && path.ends_with("icons/crop8.pxm"));
     EXPECT_TRUE(LDmarker_GetFileName(9, path) == LDmarkerFile::Pixmap && path == "crop1.pxm");
     EXPECT_EQ(LDmarker_GetRectOnPage(8, {5, 5}, 100), SGeo2DBox{});
+    MakeImage("icons/crop7.qif");
+    EXPECT_EQ(LDmarker_GetRectOnPage(7, {5, 5}, 100), (SGeo2DBox{4, 4.75, 6, 5.25}));
 
     LDmarkerTable table{};
     for (std::size_t slot = 1; slot < 14; ++slot) LDmarker_Insert(table, slot, 7, {});
