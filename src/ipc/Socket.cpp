@@ -435,6 +435,17 @@ void Socket_GetErrorString(int error, TextOut text) {
     text.set(description ? description : std::to_string(error));
 }
 
+// Whoever calls one of this machine's addresses from here comes from that address, or from the loopback net.
+bool Socket_IsLocalPeer(const SocketConnection* connection) {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    if (!IsOpen(connection) ||
+        getsockname(connection->descriptor, reinterpret_cast<sockaddr*>(&own), &size) != 0)
+        return false;
+    const in_addr_t peer = connection->peer.sin_addr.s_addr;
+    return peer == own.sin_addr.s_addr || ntohl(peer) >> 24 == IN_LOOPBACKNET;
+}
+
 void Socket_GetConnectedHost(const SocketConnection* connection, TextOut host) {
     char name[NI_MAXHOST] = "";
     if (connection)

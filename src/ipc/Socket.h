@@ -43,6 +43,7 @@ SocketStatus Socket_GetConnStatus(const SocketConnection* connection);
 int Socket_GetConnError(const SocketConnection* connection); // an errno value
 void Socket_GetErrorString(int error, TextOut text);
 void Socket_GetConnectedHost(const SocketConnection* connection, TextOut host); // its name, else its address
+bool Socket_IsLocalPeer(const SocketConnection* connection);                    // on this machine?
 
 bool Socket_SetNoDelay(SocketConnection* connection, bool on);
 bool Socket_SetCloseOnExec(SocketConnection* connection, bool on); // on from the start

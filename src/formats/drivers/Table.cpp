@@ -29,7 +29,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Ps:
         return nullptr; // &SIps_format
     case Shut:
-        return nullptr; // &SIshut_format
+        return &SIshut_format;
     case Pcx:
         return nullptr; // &SIpcx_format
     case Dras:
@@ -89,11 +89,11 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case C2net:
         return nullptr; // &SIc2net_format
     case Len:
-        return nullptr; // &SIlen_format
+        return &SIlen_format;
     case OeeCT:
-        return nullptr; // &SIoeeCT_format
+        return &SIoeeCT_format;
     case OeeLW:
-        return nullptr; // &SIoeeLW_format
+        return &SIoeeLW_format;
     case Prf:
         return nullptr; // &SIprf_format
     case PrfS:
@@ -101,7 +101,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Multi:
         return nullptr; // &SImulti_format
     case Osocks:
-        return nullptr; // &SIosocks_format
+        return &SIosocks_format;
     case Bitmap:
         return nullptr; // &SIbitmap_format
     case Ppf:
