@@ -17,6 +17,7 @@
 #include "image/overviews/SIsuffix.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <span>
 
 constinit std::uint8_t SColSepa_error = sepNone;
@@ -177,10 +178,10 @@ bool HasSeveralLinks(std::string_view path) {
     return DirAcces_dirError == dirNone && entry.links > 1;
 }
 
-// Emptying the file first would give its blocks away on a disk that is nearly full.
+// No old byte is touched before there is room for all the new ones.
 bool RewriteInPlace(std::string_view path, std::string_view text) {
     FileIO_Guard guard(FileIO_Open(path, FileAccessMode::ReadWrite));
-    if (!guard) return false;
+    if (!guard || posix_fallocate(FileIO_FileToInt(guard), 0, std::ssize(text)) != 0) return false;
     FileIO_Write(guard, text.data(), text.size());
     if (FileIO_ioError != ioNone) return false;
     FileIO_Truncate(guard, static_cast<double>(text.size()));

@@ -5,13 +5,15 @@
 #include "base/messages/Messages.h"
 #include "base/texts/StringOp.h"
 #include "colour/SPSim.h"
-#include "image/SImageFormat.h"
+#include "image/SImageParts.h"
 #include "image/SIqifOptions.h"
 #include "image/ScanOps.h"
 #include "image/Smuxchan.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -26,55 +28,78 @@ bool IsProcessInk(std::int32_t assignment) {
     return assignment >= 0 && assignment < processInks;
 }
 
+// Such a channel takes part without being one of those that are delivered.
+bool JoinsProcessInk(const SColSepaChannel& channel, const SImgSpCoList& mapping) {
+    return channel.kind == SColSepaKind::Spot && IsProcessInk(EntryOf(channel, mapping)->assignment);
+}
+
 class MappedLines : public SImageFile {
 public:
+    // Fewer than three channels make no picture in colours. They are delivered as the inks that they are,
+    // with the spot colours that are assigned to them.
     bool Prepare(const SImage& image, const SColSepaTable& table, const SImgSpCoList& mapping,
                  const ChannelSet& set, std::int32_t delivered) {
+        const bool picture = delivered >= 3;
+        simulation_ = SPSim_Create(picture ? "<Schwarz>" : "<Sonderfarben>", "");
         SColSepaMap map;
         std::int32_t mapped = 0;
-        SColSepa_PrepareMuxAndPProc(table, set, false, simulation_, map, mapped);
+        SColSepa_PrepareMuxAndPProc(table, set, false, picture ? simulation_.get() : nullptr, map, mapped);
         SImgSpCo_SetPrintForSpecialColors(mapping, table, simulation_, SColSepa_Defined(table));
-        if (delivered < 3) { // too few for a picture in colours: they are the chosen channels as they are
-            simulation_ = nullptr;
-            auto next = map.begin();
-            for (std::uint32_t c = 0; c < map.size(); ++c)
-                if (set.has(c)) *next++ = c;
+        // A black under a lone spot colour would be computed from channels that were left out.
+        std::ranges::replace(map, Smuxchan_key, Smuxchan_white);
+        mapped = std::max(mapped, delivered);
+
+        std::vector<std::size_t> places(picture ? static_cast<std::size_t>(delivered) : 0);
+        std::iota(places.begin(), places.end(), 0);
+        for (std::uint32_t c = 0; !picture && c < table.size(); ++c) {
+            if (!set.has(c) || JoinsProcessInk(table[c], mapping)) continue;
+            const auto place = std::find(map.begin(), map.begin() + mapped, c);
+            if (place == map.end()) return false;
+            if (place == map.begin() + mapped) ++mapped; // a mask has none yet
+            *place = c;
+            places.push_back(static_cast<std::size_t>(place - map.begin()));
         }
+
         const auto length = static_cast<std::size_t>(std::max(image.horiRes, image.vertRes));
-        const ErrorLevel level; // a site needs no table for black
-        multiplexer_ =
-            Smuxchan_Create(map, length, image.channels, std::max(mapped, delivered), SmuxchanInputs::All);
-        printed_ = SScan_Create(delivered, length, false);
+        multiplexer_ = Smuxchan_Create(map, length, image.channels, mapped, SmuxchanInputs::All);
+        printed_ = SScan_Create(picture ? delivered : mapped, length, false);
+        shown_ = SScan_Create(0, length, false);
         if (!multiplexer_ || !printed_) return false;
+        for (const std::size_t place : places) SScan_Join(shown_, printed_, {place});
         mapped_ = *Smuxchan_Output(*multiplexer_);
+        anywhere = image.getScan != SImage_NullGetRandomScan;
         return true;
     }
 
-    // Of a procedure that reads, with its position if it has one.
-    template <auto slot, class... Position>
-    static void Deliver(SImage& image, Position... position, SScan* scan) {
-        MappedLines& self = SImage_FileOf<MappedLines>(image);
+    bool Read(SImage& image, const SImageSpan& span, SScan& scan) override {
         SImage& inner = *image.inner;
-        SScan* const input = Smuxchan_Input(*self.multiplexer_);
-        (inner.*slot)(inner, position..., input);
-        image.currentRow = inner.currentRow;
-        image.currentColumn = inner.currentColumn;
-        if (SImage_imgError == imgNoScan) return;
+        SScan* const input = Smuxchan_Input(*multiplexer_);
+        if (anywhere) {
+            const bool ownSlot = span.column && inner.sequence == SImageScanOrder::SuperRandom;
+            (ownSlot ? inner.getColumn : inner.getScan)(inner, span.x, span.y, span.count, input);
+        } else {
+            inner.readScan(inner, input);
+        }
+        if (SImage_imgError != imgNone) return false;
 
-        Smuxchan_Mux(*self.multiplexer_);
-        self.mapped_.length = self.mapped_.entries = input->length;
-        ScanOps_Assign(&self.mapped_,
-                       self.printed_); // the multiplexer's white is everybody's: no printing there
-        if (self.simulation_) SPSim_Print(self.simulation_, SPSimGamma::Linear, &self.mapped_, self.printed_);
-        if (!scan || scan->allocLength < input->length) return SImage_Error(imgScanTooShort);
-        (scan->rChannel ? SScan_Compress : ScanOps_Assign)(self.printed_, scan);
+        mapped_.length = mapped_.entries = shown_->length = shown_->entries = scan.length;
+        ScanOps_Assign(&mapped_, printed_); // the multiplexer's white is everybody's: no printing there
+        SPSim_Print(simulation_, SPSimGamma::Linear, &mapped_, printed_);
+        ScanOps_Assign(shown_, &scan);
+        return true;
+    }
+
+    bool Skip(SImage& image, const SImageSpan&) override {
+        if (!anywhere) image.inner->skipScan(*image.inner);
+        return SImage_imgError == imgNone;
     }
 
 private:
-    Owned<SPSim> simulation_ = SPSim_Create("<Schwarz>", "");
-    Owned<Smuxchan> multiplexer_;
-    SScan mapped_; // the multiplexer's output
+    Owned<SPSim> simulation_;
+    Owned<Smuxchan> multiplexer_; // only sorts the channels, which takes no call for a line
+    SScan mapped_;                // its output
     Owned<SScan> printed_;
+    Owned<SScan> shown_; // some channels of that
 };
 
 // The reason why the image can't be shown so, if there is one.
@@ -90,7 +115,7 @@ SImageError Wrap(Owned<SImage>& image, std::string_view file) {
         return loaded == SImgSpCoLoaded::NotOpened ? imgOpenFailed : imgNotSupported;
     ChannelSet set;
     const std::int32_t channels = SImgSpCo_DetermineChannels(table, mapping, set);
-    if (channels <= 0) return imgWrongChannels;
+    if (channels <= 0 || channels > std::ssize(table)) return imgWrongChannels;
     MappedLines lines;
     if (!lines.Prepare(*image, table, mapping, set, channels)) return imgNoDriver;
 
@@ -101,13 +126,10 @@ SImageError Wrap(Owned<SImage>& image, std::string_view file) {
     image->channels = channels;
     SScan_GetChannelSet(channels, image->selectedChannels);
 
-    using P = SImageProcs;
-    using I = std::int32_t;
-    constexpr P unserved;
-    if (image->readScan != unserved.readScan) image->readScan = MappedLines::Deliver<&P::readScan>;
-    if (image->getScan != unserved.getScan) image->getScan = MappedLines::Deliver<&P::getScan, I, I, I>;
-    if (image->getColumn != unserved.getColumn)
-        image->getColumn = MappedLines::Deliver<&P::getColumn, I, I, I>;
+    image->readScan = SImage_NullReadScan;
+    image->skipScan = SImage_NullSkipScan;
+    image->getScan = image->getColumn = SImage_NullGetRandomScan;
+    SImage_InstallScanProcs(*image);
     return imgNone;
 }
 

@@ -24,6 +24,10 @@ inline constexpr WtColor WtColors_insensitiveColor{150, 150, 150};
 // Upper and lower case are the same. An unknown name is black, and error 2 of section "WtColors".
 void WtColors_SetColorByName(WtColor& colour, std::string_view name);
 
+inline std::int32_t WtColors_Max(std::int32_t a, std::int32_t b) {
+    return a > b ? a : b;
+}
+
 bool WtColors_IsCopyColor(const WtColor& colour);
 bool WtColors_DefaultBackgroundColor(const WtColor& colour);
 

@@ -237,3 +237,48 @@ TEST_F(MappedImage, OneChannelAndWhatCannotBeShown) {
     EXPECT_FALSE(Open(SImageScanOrder::Random));
     EXPECT_EQ(SImage_imgError, imgWrongChannels);
 }
+
+TEST_F(MappedImage, ShowsAllThatIsAssignedAndNothingElse) {
+    const SColSepaChannel gold = Spot("Gold", {20, 40, 0, 0}), cyan = Ink(SColSepaKind::Cyan),
+ magenta = Ink(SColSepaKind::Magenta), black = Ink(SColSepaKind::Black), mask = Ink(SColSepaKind::Mask);
+    const Pixels first{0, 255, 255}, second{255, 0, 255}, third{255, 255, 100}, white{255, 255, 255};
+    const struct {
+        std::vector<std::pair<SColSepaChannel, std::int32_t>> assigned;
+        std::vector<Pixels> shown;
+    } cases[] = {
+        {{{gold, 3}, {cyan, SColMap_none}, {black, 3}}, {{2, 255, 100}}},
+        {{{gold, 1}, {black, 3}, {magenta, 1}}, {second, {2, 255, 100}}},
+        {{{gold, SColMap_leaveMeUnchanged}, {cyan, SColMap_none}, {magenta, 1}}, {first, third}},
+        {{{black, 3}, {gold, SColMap_none}, {mask, SColMap_leaveMeUnchanged}}, {first, third}},
+        {{{gold, SColMap_toCmyk}, {cyan, SColMap_none}, {magenta, SColMap_none}},
+         {{206, 255, 255}, {155, 255, 255}, white, white}}};
+    for (const auto& [assigned, shown] : cases) {
+        SISOpt_SetSpecialOpt("");
+        Make(assigned, {first, second, third});
+        const auto image = Open(SImageScanOrder::TopBottom);
+        ASSERT_EQ(std::size_t(image->channels), shown.size());
+        const auto scan = SScan_Create(image->channels, 3, false);
+        image->readScan(*image, scan);
+        for (std::size_t c = 0; c < shown.size(); ++c) EXPECT_EQ(PixelsOf(scan, c), shown[c]) << c;
+    }
+}
+
+TEST_F(MappedImage, TakesScansLikeEveryImage) {
+    WriteFile("a.pgm", "P2 3 2 255 9 9 9 0 0 255 "); // it can only be read line by line
+    SColSepaTable table{Spot("Gold", {20, 40, 0, 0})};
+    SColSepa_SaveAlways("a.pgm", 1, table);
+    SImgSpCoList mapping;
+    SImgSpCo_Append({}, mapping, table[0], SColMap_toCmyk);
+    SImgSpCo_Save("map", {}, mapping);
+    SISOpt_SetSpecialOpt(":c=map");
+    const auto image = SImage_Open("a.pgm", true, SImageAccess::Read, SImageScanOrder::TopBottom);
+    image->skipScan(*image);
+    const ErrorLevel level;
+    image->readScan(*image, SScan_Create(4, 2, false));
+    EXPECT_EQ(SImage_imgError, imgScanTooShort);
+    const auto runs = SScan_Create(3, 3, true);
+    image->readScan(*image, runs);
+    EXPECT_EQ(SImage_imgError, imgNone);
+    EXPECT_EQ(RunsOf(runs), (Pixels{2, 1}));
+    EXPECT_EQ(PixelsOf(runs, 1), (Pixels{155, 255}));
+}

@@ -117,6 +117,13 @@ TEST(SColSepa, AFullDiskLeavesTheOldFile) {
     EXPECT_EQ(SColSepa_error, sepNotCreated);
     EXPECT_EQ(ReadFile("disk/page.qks"), old);
     EXPECT_EQ(std::distance(fs::directory_iterator("disk"), {}), 1);
+
+    fs::create_hard_link("disk/page.qks", "disk/link.qks");
+    SColSepaTable large;
+    large.fill({"A spot colour whose name is long enough to fill the disk", Spot});
+    SColSepa_Save("disk/page.ldl", 128, large);
+    EXPECT_EQ(SColSepa_error, sepNotCreated);
+    EXPECT_EQ(ReadFile("disk/link.qks"), old);
 }
 
 TEST(SColSepa, MatchesByKindAndName) {

@@ -2,6 +2,7 @@
 #include "formats/Contract.h"
 #include "formats/common/FormatInput.h"
 #include "formats/common/LineworkFile.h"
+#include "image/SISOpt.h"
 #include "image/SImageNames.h"
 #include "image/SIqifOptions.h"
 #include "support/Files.h"
@@ -195,6 +196,38 @@ TEST(SImage, ListsFormatsAndTakesMore) {
                 has({SImageSelect::Indexed}, ".dev"));
     EXPECT_FALSE(has({SImageSelect::Indexed}, ".qtf") || has({SImageSelect::NoDevices}, ".dev"));
     EXPECT_TRUE(fs::is_empty("."));
+}
+
+TEST(SImage, KnowsTheLimitsOfFormats) {
+    SImage_SetFormatLimitsCB(SImage_RegisterDriver(".link", "", "", ' ', pointer),
+                             [](std::int32_t& width, std::int32_t&, const SImageDriver&) { width = 7; });
+    const std::tuple<const char*, int, int, int> cases[] = {{"a.pxm", 1000, 1000, imgNone},
+                                                            {"a.pre", 8636, 11890, imgNone},
+                                                            {"a.tf", 1024, 1024, imgNone},
+                                                            {"a.link", 7, INT32_MAX, imgNone},
+                                                            {"a.xyz", -1, -1, imgUnknownFormat}};
+    const ErrorLevel level;
+    for (const auto& wanted : cases) {
+        std::int32_t width = -1, height = -1;
+        const char* name = std::get<0>(wanted);
+        SImage_GetLimits(name, width, height);
+        EXPECT_EQ(std::tuple(name, width, height, int{SImage_imgError}), wanted);
+    }
+}
+
+TEST(SImage, TellsADriverOfAnNThatStandsAlone) {
+    static bool told;
+    SImageFormat format = pointer;
+    format.withoutPage = [] { told = true; };
+    SImage_RegisterDriver(".link", "", "", ' ', format);
+    WriteFile("a.link", "null.dev");
+    for (const auto& [options, alone] :
+         {std::pair{"n", true}, {"a n:C=1", true}, {":n", true}, {"an", false}, {"no n", false}, {"", false}}) {
+        told = false;
+        SISOpt_SetSpecialOpt(options);
+        Open("a.link");
+        EXPECT_EQ(told, alone) << options;
+    }
 }
 
 TEST(SImage, ListsFewerFormatsForTheRip) {

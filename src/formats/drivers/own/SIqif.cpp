@@ -2,12 +2,12 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
-#include "base/texts/SPrintf.h"
 #include "formats/drivers/Drivers.h"
 #include "image/SIqifOptions.h"
 #include "image/storage/SQIFHandle.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 #include <memory>
 
@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::string_view lineResTag = "_LINERES";
 constexpr std::size_t lineResSize = 128;
-constexpr std::int64_t largestShared =
-    10 << 20; // of those that aren't mapped: their readers would fight for pages
+// Of those that aren't mapped: their readers would fight for pages.
+constexpr std::int64_t largestShared = 10 << 20;
 
 // Images that have one file open share its mapping, its pages and its tags.
 struct SIqifSharedFile {
@@ -160,9 +160,9 @@ bool SIqif_Create(SImage& image, std::string_view options) {
                         image.horiRes, image.vertRes, image.channels});
     if (!file->qif) return false;
     if (SIqif_SearchOpt(options, 'a')) SQIF_SetBlackIsWhiteSemantic(*file->qif);
-    std::string lineRes = SPrintf_Format("%16.13f, %16.13f", image.linesCMx, image.linesCMy);
-    lineRes.resize(lineResSize);
-    SQIF_TagInsertOrReplace(*file->qif, lineResTag, lineRes);
+    char lineRes[lineResSize] = {}; // SPrintf ends behind 14 digits, unrounded: 120 is 119.9999999999900 there
+    std::snprintf(lineRes, sizeof lineRes, "%16.13f, %16.13f", image.linesCMx, image.linesCMy);
+    SQIF_TagInsertOrReplace(*file->qif, lineResTag, std::string_view(lineRes, sizeof lineRes));
     (*shared)[path] = file;
     Attach(image, std::move(file));
     return true;

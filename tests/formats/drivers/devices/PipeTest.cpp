@@ -7,8 +7,11 @@
 #include "image/SImageNames.h"
 #include "ipc/SPipes.h"
 #include "support/Files.h"
+#include "support/Programs.h"
 
+#include <fcntl.h>
 #include <filesystem>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 using namespace std::string_literals;
@@ -87,6 +90,18 @@ TEST(SIpipe, ServesTheWindowAndOneGivenPipe) {
     SavePicture("pipe.dev", picture);
     SavePicture("own.ppm", picture);
     EXPECT_EQ(ReadFile("given.ppm"), ReadFile("own.ppm"));
+}
+
+PROGRAM(CopiesAnImageFromItsInputToItsOutput) {
+    dup2(open("in.ppm", O_RDONLY), STDIN_FILENO);
+    SavePicture("pipe.dev", LoadPicture("pipe.dev"));
+}
+
+TEST(SIpipe, ServesTheProgramsOwnStreams) {
+    SavePicture("in.ppm", SomePicture(300, 200, 3));
+    Child child("CopiesAnImageFromItsInputToItsOutput");
+    EXPECT_EQ(child.status(), 0);
+    EXPECT_TRUE(child.output() == ReadFile("in.ppm"));
 }
 
 TEST(SIextern, GivesConvertersTheNamesAsTheyAre) {

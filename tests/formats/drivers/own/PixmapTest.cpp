@@ -45,3 +45,17 @@ TEST(SPIXMAP, ReducesLargePictures) {
     for (int x = 0; x < 833; ++x)
         ASSERT_EQ(icon.at(x, 100, 1), picture.at(3 * x, 302, 1)); // it came from the top
 }
+
+TEST(SPIXMAP, MovesThreeChannelsAtOnce) {
+    auto icon = SPIXMAP_Create("a.pxm", 3, 2, 2);
+    SPIXMAP_PutScan3(*icon, 1, 1, "abc"s, "def"s, "ghi"s);
+    std::string first = "....", second = first, third = first;
+    SPIXMAP_GetScan3(*icon, 0, 1, first, second, third);
+    EXPECT_EQ(first + second + third, "\377ab.\377de.....");
+    SPIXMAP_Close(icon);
+    EXPECT_EQ(ReadFile("a.pxm").substr(18), "\377ab\377de");
+
+    const ErrorLevel level;
+    SPIXMAP_PutScan3(*SPIXMAP_Create("b.pxm", 1001, 2, 3), 0, 0, first, second, third);
+    EXPECT_EQ(SPIXMAP_pxmError, pxmFailed);
+}

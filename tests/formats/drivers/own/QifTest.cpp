@@ -58,11 +58,12 @@ TEST(SIqif, SharesAFileOnlyWhileItIsThatFile) {
 }
 
 TEST(SIqif, KeepsItsResolutionInATagAndCanBeUpdated) {
-    SImage_Create("a.qif", 2, 1, 1, SImageAccess::Write, TopBottom, "a 50 62.5");
+    SImage_Create("a.qif", 2, 1, 1, SImageAccess::Write, TopBottom, "a 120 62.5");
     auto image = SImage_Open("a.qif", true, SImageAccess::Update, TopBottom);
     std::string tag;
     SImgTag_GetTag(image, "_LINERES", tag);
-    EXPECT_EQ(tag, "50.0000000000000, 62.5000000000000" + std::string(94, '\0'));
+    EXPECT_EQ(tag, "120.0000000000000, 62.5000000000000" + std::string(93, '\0'));
+    EXPECT_EQ(image->linesCMx, 120);
     SImgTag_SaveString(image, "_LINERES", "80 l/cm");
     image->writeScan(*image, ScanOf({{7, 8}}));
     SImage_Close(image);
