@@ -32,8 +32,8 @@ void Map() {
     SImgSpCoList mapping;
     for (const SColSepaChannel& channel : table)
         SImgSpCo_Append({}, mapping, channel, static_cast<std::int32_t>(channel.name.view().size() % 9) - 4);
-    SImgSpCo_Save("map", {}, mapping);
-    show(":c=map");
+    SImgSpCo_Save("colour.map", {}, mapping);
+    show(":c=colour.map");
 }
 
 void Print(std::string_view input) {
@@ -67,11 +67,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     SImgSpCoList order, mapping;
     SImgSpCo_Append({}, order, {"Black", SColSepaKind::Black}, 0);
     SImgSpCo_Load("in.qks", order, mapping);
-    SImgSpCo_Save("out", order, mapping);
+    SImgSpCo_Save("colour.out", order, mapping);
     SColSepaTable table;
     SImgSpCo_TransformColorTypeToSemantics(mapping, order, table);
 
-    if (auto dictionary = SColMap_CreateAndLoad("in.qks")) SColMap_Save(*dictionary, "out");
+    if (auto dictionary = SColMap_CreateAndLoad("in.qks")) SColMap_Save(*dictionary, "colour.out");
 
     SICCbaseDisplayInfo info;
     std::string name;
