@@ -114,7 +114,8 @@ template <class File> File& SImage_FileOf(SImage& image) {
 // one, or a companion's. It has no suffix. With the option z or f it is the name itself. The same name gives
 // the same path again; Finish may still ask for new ones.
 std::string SImage_NewFile(SImage& image, std::string_view name);
-void SImage_NewFileInPlace(SImage& image, std::string_view name); // as with z: only removed after a failure
+// Written under its own name; removed after a failure, and without z or f when the program ends meanwhile.
+void SImage_NewFileInPlace(SImage& image, std::string_view name);
 
 bool SImage_IsNew(const SImage& image); // created, not opened
 void SImage_Rewind(SImage& image);      // to the first line of its order

@@ -16,7 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
+#include <map>
 #include <sys/stat.h>
 
 using enum SImageFormatCode;
@@ -27,7 +27,7 @@ constexpr std::size_t mostLevels = 8;
 constexpr std::string_view creatorTag = "CREATOR";
 
 constinit Lasting<std::vector<const std::string*>> atWork;
-constinit Lasting<std::set<std::string>> temporaries;
+constinit Lasting<std::map<std::string, std::string>> temporaries; // paths, with the stamps of older files
 
 std::nullptr_t Fail(std::uint8_t code, std::string_view name) {
     Messages_SupplyAdditionalInfo(name);
@@ -184,10 +184,13 @@ std::string StampOf(const std::string& path) {
 }
 
 // An older file that nobody has touched stays.
+void RemoveIfNew(const std::string& path, const std::string& older) {
+    if (const std::string stamp = StampOf(path); !stamp.empty() && stamp != older) DirAcces_RemoveFile(path);
+}
+
 void RemoveNewFiles(SImageState& state) {
     for (const auto& file : std::exchange(state.newFiles, {})) {
-        const std::string stamp = StampOf(file.path);
-        if (!stamp.empty() && stamp != file.older) DirAcces_RemoveFile(file.path);
+        RemoveIfNew(file.path, file.older);
         temporaries->erase(file.path);
     }
 }
@@ -197,8 +200,8 @@ bool NameNewFiles(SImage& image) {
     auto& files = SImage_StateOf(image).newFiles;
     std::ranges::stable_partition(files, [&](const auto& file) { return file.name != image.name; });
     for (auto& file : files) {
-        if (file.path == file.name) continue;
-        if (file.name == image.name || DirAcces_Access(file.path, AccessMode::Exists)) {
+        if (file.path != file.name &&
+            (file.name == image.name || DirAcces_Access(file.path, AccessMode::Exists))) {
             DirAcces_AtomicRename(file.path, file.name);
             if (DirAcces_dirError != dirNone) return false;
             temporaries->erase(std::exchange(file.path, file.name));
@@ -310,14 +313,16 @@ std::string SImage_NewFile(SImage& image, std::string_view name) {
     } else {
         SFilMisc_CreateTmpNameWD(file.path, "");
         file.path.insert(0, name.substr(0, name.rfind('/') + 1));
-        temporaries->insert(file.path);
+        temporaries->emplace(file.path, "");
     }
     return state.newFiles.emplace_back(std::move(file)).path;
 }
 
 void SImage_NewFileInPlace(SImage& image, std::string_view name) {
     const std::string path(name);
-    SImage_StateOf(image).newFiles.push_back({path, path, StampOf(path)});
+    SImageState& state = SImage_StateOf(image);
+    state.newFiles.push_back({path, path, StampOf(path)});
+    if (!state.direct) temporaries->emplace(path, state.newFiles.back().older);
 }
 
 // ---- For callers ----------------------------------------------------------------------------------------
@@ -422,7 +427,7 @@ void SImage_Discard(Owned<SImage>& image) {
 }
 
 void SImage_RemoveTmpFiles() {
-    for (const std::string& path : std::exchange(*temporaries, {})) DirAcces_RemoveFile(path);
+    for (const auto& [path, older] : std::exchange(*temporaries, {})) RemoveIfNew(path, older);
 }
 
 void SImage_Remove(std::string_view name, std::string_view options) {

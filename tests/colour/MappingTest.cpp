@@ -240,18 +240,18 @@ TEST_F(MappedImage, OneChannelAndWhatCannotBeShown) {
 
 TEST_F(MappedImage, ShowsAllThatIsAssignedAndNothingElse) {
     const SColSepaChannel gold = Spot("Gold", {20, 40, 0, 0}), cyan = Ink(SColSepaKind::Cyan),
- magenta = Ink(SColSepaKind::Magenta), black = Ink(SColSepaKind::Black), mask = Ink(SColSepaKind::Mask);
+                          magenta = Ink(SColSepaKind::Magenta), black = Ink(SColSepaKind::Black),
+                          mask = Ink(SColSepaKind::Mask);
     const Pixels first{0, 255, 255}, second{255, 0, 255}, third{255, 255, 100}, white{255, 255, 255};
     const struct {
         std::vector<std::pair<SColSepaChannel, std::int32_t>> assigned;
         std::vector<Pixels> shown;
-    } cases[] = {
-        {{{gold, 3}, {cyan, SColMap_none}, {black, 3}}, {{2, 255, 100}}},
-        {{{gold, 1}, {black, 3}, {magenta, 1}}, {second, {2, 255, 100}}},
-        {{{gold, SColMap_leaveMeUnchanged}, {cyan, SColMap_none}, {magenta, 1}}, {first, third}},
-        {{{black, 3}, {gold, SColMap_none}, {mask, SColMap_leaveMeUnchanged}}, {first, third}},
-        {{{gold, SColMap_toCmyk}, {cyan, SColMap_none}, {magenta, SColMap_none}},
-         {{206, 255, 255}, {155, 255, 255}, white, white}}};
+    } cases[] = {{{{gold, 3}, {cyan, SColMap_none}, {black, 3}}, {{2, 255, 100}}},
+                 {{{gold, 1}, {black, 3}, {magenta, 1}}, {second, {2, 255, 100}}},
+                 {{{gold, SColMap_leaveMeUnchanged}, {cyan, SColMap_none}, {magenta, 1}}, {first, third}},
+                 {{{black, 3}, {gold, SColMap_none}, {mask, SColMap_leaveMeUnchanged}}, {first, third}},
+                 {{{gold, SColMap_toCmyk}, {cyan, SColMap_none}, {magenta, SColMap_none}},
+                  {{206, 255, 255}, {155, 255, 255}, white, white}}};
     for (const auto& [assigned, shown] : cases) {
         SISOpt_SetSpecialOpt("");
         Make(assigned, {first, second, third});

@@ -221,8 +221,12 @@ TEST(SImage, TellsADriverOfAnNThatStandsAlone) {
     format.withoutPage = [] { told = true; };
     SImage_RegisterDriver(".link", "", "", ' ', format);
     WriteFile("a.link", "null.dev");
-    for (const auto& [options, alone] :
-         {std::pair{"n", true}, {"a n:C=1", true}, {":n", true}, {"an", false}, {"no n", false}, {"", false}}) {
+    for (const auto& [options, alone] : {std::pair{"n", true},
+                                         {"a n:C=1", true},
+                                         {":n", true},
+                                         {"an", false},
+                                         {"no n", false},
+                                         {"", false}}) {
         told = false;
         SISOpt_SetSpecialOpt(options);
         Open("a.link");

@@ -160,7 +160,8 @@ bool SIqif_Create(SImage& image, std::string_view options) {
                         image.horiRes, image.vertRes, image.channels});
     if (!file->qif) return false;
     if (SIqif_SearchOpt(options, 'a')) SQIF_SetBlackIsWhiteSemantic(*file->qif);
-    char lineRes[lineResSize] = {}; // SPrintf ends behind 14 digits, unrounded: 120 is 119.9999999999900 there
+    char lineRes[lineResSize] =
+        {}; // SPrintf ends behind 14 digits, unrounded: 120 is 119.9999999999900 there
     std::snprintf(lineRes, sizeof lineRes, "%16.13f, %16.13f", image.linesCMx, image.linesCMy);
     SQIF_TagInsertOrReplace(*file->qif, lineResTag, std::string_view(lineRes, sizeof lineRes));
     (*shared)[path] = file;

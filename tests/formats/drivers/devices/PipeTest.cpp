@@ -9,6 +9,7 @@
 #include "support/Files.h"
 #include "support/Programs.h"
 
+#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <unistd.h>
@@ -135,6 +136,22 @@ TEST(SIextern, GivesConvertersTheNamesAsTheyAre) {
                                  &SImageFormatEntry::description),
               1);
     EXPECT_FALSE(fs::exists("x"));
+}
+
+PROGRAM(IsEndedWhileAConverterWrites) {
+    const Picture picture = SomePicture(30, 20, 3);
+    SavePicture("whole.cat", picture);
+    const auto image = SImage_Create("cut.cat", 30, 20, 3, SImageAccess::Write, TopBottom, "");
+    while (!fs::exists("cut.cat")) usleep(1000);
+    std::raise(SIGTERM);
+    image->writeScan(*image, nullptr); // serves the signal
+}
+
+TEST(SIextern, LeavesNoCutFileWhenTheProgramIsEnded) {
+    WriteFile("imgExtern.cfg", ".cat:Plain:\\.cat$:cat:cat %s:cat:cat > %s");
+    Child("IsEndedWhileAConverterWrites").status();
+    EXPECT_TRUE(fs::exists("whole.cat"));
+    EXPECT_FALSE(fs::exists("cut.cat"));
 }
 
 TEST(SIextern, ReadsOnTheHostThatHasTheFile) {
