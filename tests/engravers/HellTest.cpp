@@ -273,6 +273,43 @@ TEST_F(HellDisk, DamageEndsInAnError) {
     }
 }
 
+TEST_F(HellDisk, SurvivesChangedBytes) {
+    Add(job, Picture("A"));
+    Element* text = NewElement(job, {"TEXT", lineworkType, 0, 2, 900});
+    ASSERT_EQ(PutFirstTextLine(text, std::vector<std::uint16_t>(3), 900), 0);
+    ASSERT_EQ(PutNextTextLine(text, std::vector<std::uint16_t>(900)) + TerminatePutTextLine(text), 0);
+    ASSERT_EQ(CloseElement(text) + CloseJob(job) + CloseConnection(device), 0);
+    std::filesystem::resize_file("disk", ClusterAt(8));
+    const std::string sound = Contents("disk");
+    const std::pair<std::int64_t, int> records[] = {
+        {0, 28}, {JobAt(0) + 20, 20}, {EntryAt(0) + 10, 56}, {EntryAt(1) + 10, 28}, {ClusterAt(1), 12}};
+    for (const auto& [start, size] : records) {
+        for (int i = 0; i < size; ++i) { // each word becomes 0, and the largest
+            PokeDisk(0, sound);
+            PokeDisk(start + i / 2 * 2, DiskWords({i % 2 * 0xFFFF}));
+            device = OpenConnection("PLSK");
+            if (!device) continue;
+            job = OpenJob(device, "JOB", 0);
+            std::vector<std::uint16_t> runs(900);
+            Line pixels(400);
+            for (const char* name : {"A", "TEXT"}) {
+                Element* element = OpenElement(job, name, 0);
+                GetScan(element, 0, 9, 100, pixels);
+                GetContourData(element, "contours");
+                GetTextLineLen(element);
+                EXPECT_LE(GetTextLine(element, 1, runs), runs.size());
+                CloseElement(element);
+            }
+            CopyJob(job, device, "COPY");
+            CloseElement(NewElement(job, Picture("NEW")));
+            DestroyElement(job, "A", 0);
+            CloseJob(job);
+            ASSERT_NE(CloseConnection(device), jobInUse) << start << " + " << i;
+            ASSERT_EQ(std::filesystem::file_size("disk"), sound.size());
+        }
+    }
+}
+
 TEST(HellSCSI, RaisesFailuresAndNotesEnds) {
     ASSERT_TRUE(MakeHellDisk());
     const ErrorLevel level;

@@ -196,7 +196,10 @@ bool Load(SOeeComp& file) {
     const auto wrong = [&](std::int64_t from, std::int64_t to) {
         return to < from || static_cast<std::size_t>(to - from) > SOeeComp_RoomFor(HeightOf(file));
     };
-    return oee.startOfImageData >= 0 && file.offsets[0] >= 0 &&
+    // Readers make room for the height, so the data must bear it out: a run of 3 bytes goes only so far.
+    const bool plausible =
+        (std::int64_t{file.offsets[1]} - file.offsets[0]) / 3 * std::int64_t{longestSegment} >= oee.height;
+    return plausible && oee.startOfImageData >= 0 && file.offsets[0] >= 0 &&
            std::ranges::adjacent_find(file.offsets, wrong) == file.offsets.end() &&
            file.offsets.back() <= status.size64 - oee.startOfImageData;
 }

@@ -4,6 +4,7 @@
 #include "formats/Contract.h"
 #include "image/ScanOps.h"
 #include "support/Pixels.h"
+#include "support/Programs.h"
 
 #include <numeric>
 #include <set>
@@ -122,6 +123,23 @@ TEST(SOeeComp, ReadsOnlyTheBytesOfOneRevolution) {
         changed[at] = char(0x90);
         Put("a", changed);
         EXPECT_FALSE(SOeeComp_LoadCompressed("a")) << at;
+    }
+    Put("a", whole.substr(0, 32) + '\x70' + whole.substr(33));
+    EXPECT_FALSE(SOeeComp_LoadCompressed("a")) << "so few bytes hold no such height";
+}
+
+PROGRAM(WritesOee) {
+    SavePicture("a.oct", {7, 1, 1, 10, 10});
+}
+
+TEST(SOeeComp, TellsADebuggerWhatItWrites) {
+    Child child("WritesOee", {"DEBUG=stdout"});
+    ASSERT_EQ(child.status(), 0);
+    for (const char* part :
+         {"outRevSize = 3\nFlush = 3\nHeader dump beim Wegschreiben :\n", "hdr^.oee.height = 7\n",
+          "hdr^.oee.mmPerPixelVertically = 1.0", "hdr^.publ.orientation = 1\nhdr^.checkSum = ",
+          "rev array :\n     0         0\n     1         3\n"}) {
+        EXPECT_TRUE(Holds(child.output(), part));
     }
 }
 

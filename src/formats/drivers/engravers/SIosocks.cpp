@@ -12,6 +12,7 @@
 #include "base/texts/StringOp.h"
 #include "engravers/EngraverFiles.h"
 #include "engravers/ohio/SExpOhio.h"
+#include "formats/common/ShellWords.h"
 #include "formats/drivers/Drivers.h"
 #include "image/SISOpt.h"
 #include "image/SIqifOptions.h"
@@ -170,11 +171,10 @@ private:
     std::string Command(const SImage& image, const Layout& layout) const {
         std::string name = std::to_string(layout.number);
         if (!layout.directory.empty()) name.insert(0, layout.directory + "/");
-        if (name.starts_with('-')) name.insert(0, "./");
         return SPrintf_Format(
             "%s %s %d %1.3f %1.3f",
             ShellQuote(DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin/Quobrant")),
-            ShellQuote(name), port_, image.linesCMx / 10, image.linesCMx / 10);
+            ShellPath(name), port_, image.linesCMx / 10, image.linesCMx / 10);
     }
 
     // Null when no renderer connects. Callers from other machines are none.
