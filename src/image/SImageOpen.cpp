@@ -7,6 +7,7 @@
 #include "base/process/Version.h"
 #include "base/texts/SPrintf.h"
 #include "colour/SImgSpCo.h"
+#include "formats/drivers/tiff/SITit.h"
 #include "image/SISOpt.h"
 #include "image/SImageNames.h"
 #include "image/SImageParts.h"
@@ -109,6 +110,7 @@ bool DriverOpens(SImage& image) {
             return true;
         }
     }
+    if (IsOneOf(image.format, {TitCT, TitLW, TitHC})) SITit_ForgetSwitches(image.format);
     Fail(imgDriverFailed, image.name);
     return false;
 }

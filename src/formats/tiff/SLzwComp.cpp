@@ -332,8 +332,8 @@ bool SLzwComp_DLzwGetLZCodes(SLzwDecoder& decoder, std::int32_t& code) {
     if (found == clearCode) {
         Clear(decoder);
     } else {
-        decoder.table[decoder.reader.next] = {0,
-                                              1}; // whatever is decoded after this stays inside the history
+        // Whatever is decoded after this stays inside the history.
+        decoder.table[decoder.reader.next] = {0, 1};
         decoder.previous = {};
         decoder.reader.Count();
     }

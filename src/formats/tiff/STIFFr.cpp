@@ -169,6 +169,9 @@ bool AnalyzeSamples(STIFFr& file) {
         return Refuse(file, PlanarConfiguration);
     file.channels = NumberOf(file, TIFFTAG_SAMPLESPERPIXEL, 1);
     if (file.channels != 1 && file.channels != 3 && file.channels != 4) return Refuse(file, SamplesPerPixel);
+    if (Find(file, TIFFTAG_EXTRASAMPLES)) return Refuse(file, SamplesPerPixel); // they would pass for colours
+    const std::uint32_t format = NumberOf(file, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT);
+    if (format != SAMPLEFORMAT_UINT && format != SAMPLEFORMAT_VOID) return Refuse(file, BitsPerSample);
     file.planes = planar == PLANARCONFIG_SEPARATE ? file.channels : 1;
 
     if (const STIFFrTag* bits = Find(file, TIFFTAG_BITSPERSAMPLE)) {

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fcntl.h>
 #include <unistd.h>
 
 constinit STiffLibError STiffLib_error = STiffLibError::None;
@@ -85,7 +86,8 @@ bool PrepareRows(STiffLib& file, bool bottomTop) {
         file.keepsStrip = true;
     }
     file.readers.push_back({file.tiff});
-    while (planar && !file.directRows && !file.fromYCbCr && file.readers.size() < info.samplesPerPixel) {
+    const std::size_t readers = planar && info.rowsPerStrip > 1 && !file.fromYCbCr ? info.samplesPerPixel : 1;
+    while (file.readers.size() < readers) {
         TIFF* again = STiffLib_LibOpen(file.name, STiffLibMode::Read, false);
         if (!again) return STiffLib_Error(NotOpened, file.name);
         file.readers.push_back({again});
@@ -218,7 +220,8 @@ bool STiffLib_BigTIFFEnabled() {
 
 TIFF* STiffLib_LibOpen(const std::string& name, STiffLibMode mode, bool bigTIFF) {
     STiffLib_Init();
-    std::string letters(1, "rwa"[static_cast<std::size_t>(mode)]);
+    // "m": not mapped. A mapped file that somebody cuts or rewrites would end the program with a bus error.
+    std::string letters = {"rwa"[static_cast<std::size_t>(mode)], 'm'};
     if (bigTIFF && mode != STiffLibMode::Read) {
         if (!STiffLib_BigTIFFEnabled()) {
             Messages_SupplyAdditionalInfo("BigTIFF not supported by libtiff version");
@@ -226,7 +229,9 @@ TIFF* STiffLib_LibOpen(const std::string& name, STiffLibMode mode, bool bigTIFF)
         }
         letters += '8';
     }
-    return TIFFOpen(name.c_str(), letters.c_str());
+    TIFF* tiff = TIFFOpen(name.c_str(), letters.c_str());
+    if (tiff) fcntl(TIFFFileno(tiff), F_SETFD, FD_CLOEXEC);
+    return tiff;
 }
 
 Owned<STiffLib> STiffLib_Open(std::string_view name, bool bottomTop, bool dump) {
@@ -259,12 +264,12 @@ void STiffLib_Close(Owned<STiffLib>& handle) {
     if (!file || !file->written) return;
 
     // TIFFClose would not tell whether the last strip and the directory have arrived.
+    const bool atLimit = AtClassicLimit(*file); // the flush forgets the tags
     bool whole = TIFFFlush(file->tiff) == 1 && !file->failed;
-    const bool tooLarge = !whole && AtClassicLimit(*file);
     const int descriptor = TIFFFileno(file->tiff);
     TIFFCleanup(std::exchange(file->tiff, nullptr));
     whole = close(descriptor) == 0 && whole;
-    if (tooLarge) Messages_SupplyAdditionalInfo("Maximum TIFF file size exceeded");
+    if (!whole && atLimit) Messages_SupplyAdditionalInfo("Maximum TIFF file size exceeded");
     if (!whole) STiffLib_Error(WriteFailed, file->name);
 }
 

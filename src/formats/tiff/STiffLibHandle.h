@@ -9,7 +9,7 @@
 #include <tiffio.h>
 #include <vector>
 
-// Compressed rows come only in their order, and only of one plane: each plane has the file open once.
+// libtiff holds one strip, and decodes its rows only in their order: each plane has the file open once.
 struct STiffLibReader {
     TIFF* tiff = nullptr;
     std::uint32_t nextRow = 0;

@@ -28,6 +28,8 @@ enum Error : std::uint32_t {
 };
 
 constexpr std::int32_t slack = 8; // so many pixels of difference come from rounding
+constexpr double fineLinework = 165,
+                 fineRatio = 6; // from so many lines per cm, a page without a picture is coarser
 
 struct Component {
     Owned<SImage> image;
@@ -78,8 +80,9 @@ Owned<SImage> TryComponent(const std::string& path, bool contone) {
     const ErrorLevel quiet;
     contone ? SITitCT_SetNoFP() : SITitLW_SetNoFP();
     if (contone) SITitCT_OverrideOrientation();
-    auto image = SImage_TypedOpen(path, contone, SImageAccess::Read, SImageScanOrder::TopBottom,
-                                  contone ? SImageFormatCode::TitCT : SImageFormatCode::TitLW);
+    const SImageFormatCode format = contone ? SImageFormatCode::TitCT : SImageFormatCode::TitLW;
+    auto image = SImage_TypedOpen(path, contone, SImageAccess::Read, SImageScanOrder::TopBottom, format);
+    SITit_ForgetSwitches(format);
     SImage_imgError = imgNone;
     return image;
 }
@@ -150,7 +153,7 @@ bool Measure(STitFP& page) {
             fine.width = linework->horiRes;
             fine.height = linework->vertRes;
         }
-        const double ratio = fine.xRes >= 165 ? 6 : 1;
+        const double ratio = fine.xRes >= fineLinework ? fineRatio : 1;
         page.output = AtResolution(stated, fine.xRes / ratio, fine.yRes / ratio);
         page.output.channels = fine.channels;
     }

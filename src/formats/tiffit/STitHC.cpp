@@ -2,19 +2,10 @@
 // of length 0.
 #include "formats/tiffit/STitHC.h"
 
-#include "formats/tiffit/STitPlace.h"
+#include "formats/tiffit/TitRunFile.h"
 
-struct STitHC {
-    std::string name;
-    bool reading = false;
-    TitReader reader; // has the byte order of a new file, too
-    FormatOutput output;
-    TitTagList tags;
-    std::size_t channels = 0;
+struct STitHC : TitRunFile {
     std::array<std::uint8_t, 256> readLUT = {};
-    Placement page;
-    std::int32_t row = 0;      // of the page, the next to be read
-    std::int32_t nextLine = 0; // of the file
 };
 
 namespace {
@@ -31,6 +22,11 @@ void InitReadLUT(STitHC& file) {
         file.readLUT[i] = static_cast<std::uint8_t>(std::min(value, 254.0));
     }
     if (STitHDR_Integer(file.tags, TIFFTAG_IT8TRANSPARENCYINDICATOR) == 1) file.readLUT[0] = 255;
+}
+
+// The file's 0 is transparent.
+std::uint8_t Stored(std::uint8_t value) {
+    return value == 255 ? 0 : std::max<std::uint8_t>(value, 1);
 }
 
 std::int32_t ReadRun(STitHC& file, Colour& colour) {
@@ -60,31 +56,20 @@ void Free(STitHC* file) noexcept {
 
 Owned<STitHC> STitHC_Open(std::string_view name, const TitOpenOptions& options, TitImage& image) {
     auto file = MakeOwned<STitHC>();
-    file->name = name;
-    file->reading = true;
     if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::HC, section, file->tags))
         return nullptr;
     image = STitHDR_ImageOf(file->tags);
-    if (!STitPlace_Into(file->page, name, options, TitVariant::HC, STitHDR_largestLinework, image))
-        return STitHDR_Fail(section, 1, name);
-    file->channels = static_cast<std::size_t>(image.channels);
-    file->row = image.height - 1;
+    if (!file->BeginReading(name, options, TitVariant::HC, image)) return STitHDR_Fail(section, 1, name);
     InitReadLUT(*file);
-    file->reader.input.Seek(static_cast<std::int64_t>(STitHDR_Value(file->tags, TIFFTAG_STRIPOFFSETS)));
     return file;
 }
 
 Owned<STitHC> STitHC_Create(std::string_view name, const TitImage& image, const TitCoding& coding) {
     if (!STitHDR_Fits(image, STitHDR_largestLinework)) return STitHDR_Fail(section, 1, name);
     auto file = MakeOwned<STitHC>();
-    file->name = name;
-    file->reader.order = coding.order;
-    file->channels = static_cast<std::size_t>(image.channels);
-    file->page = {image.width, image.height, image.width, image.height};
-    file->tags = STitHDR_ImageTags(image, coding.colours, COMPRESSION_IT8MP);
+    file->LayOut(name, image, coding, COMPRESSION_IT8MP);
     STitHDR_AddTag(file->tags, STitHDR_CreateTag(TIFFTAG_IT8TRANSPARENCYINDICATOR, TIFF_BYTE, {1}));
-    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags)))
-        return nullptr;
+    if (!file->BeginWriting()) return nullptr;
     return file;
 }
 
@@ -121,12 +106,8 @@ bool STitHC_WriteScan(STitHC& file, const SScan& scan) {
                  [&](std::size_t entry, std::size_t length) {
                      output.Byte(static_cast<std::uint8_t>(length >> 8));
                      output.Byte(static_cast<std::uint8_t>(length));
-                     for (std::size_t c = 0; c < file.channels; ++c) {
-                         const std::uint8_t value = scan.channels[c][entry];
-                         output.Byte(value == 255
-                                         ? 0
-                                         : std::max<std::uint8_t>(value, 1)); // the file's 0 is transparent
-                     }
+                     for (std::size_t c = 0; c < file.channels; ++c)
+                         output.Byte(Stored(scan.channels[c][entry]));
                  });
     return output.Fill(2 + file.channels);
 }

@@ -18,6 +18,8 @@
 namespace {
 
 constexpr std::size_t mostEntries = 128, mostDirectories = 1024;
+constexpr std::int64_t mostValueBytes = 32
+                                        << 20; // of a directory; in memory they take up to eight times that
 constexpr std::size_t typeSizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8};
 constexpr std::uint32_t largestInteger = std::numeric_limits<std::int32_t>::max();
 
@@ -243,7 +245,7 @@ bool STitHDR_ReadTags(TitReader& file, bool dump, TitTagList& tags) {
     tags.clear();
     const std::size_t entries = input.Number<std::uint16_t>(file.order);
     if (entries > mostEntries) return false;
-    std::int64_t budget = 2 * input.size(); // entries may share values, but not to fill the memory
+    std::int64_t budget = std::min(2 * input.size(), mostValueBytes); // entries may share values
     for (std::size_t i = 0; i < entries && input.ok(); ++i) {
         TitTag tag{input.Number<std::uint16_t>(file.order), input.Number<std::uint16_t>(file.order),
                    input.Number<std::uint32_t>(file.order)};

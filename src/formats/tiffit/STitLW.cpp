@@ -6,24 +6,15 @@
 
 #include "base/messages/Debug.h"
 #include "base/messages/Messages.h"
-#include "formats/tiffit/STitPlace.h"
+#include "formats/tiffit/TitRunFile.h"
 
 #include <cmath>
 
-struct STitLW {
-    std::string name;
-    bool reading = false;
-    TitReader reader; // has the byte order of a new file, too
-    FormatOutput output;
-    TitTagList tags;
-    std::size_t channels = 0;
+struct STitLW : TitRunFile {
     bool swapYC = false;
     SImageLUT lut = {};
     std::size_t colours = 0;
     bool lutChanged = false;
-    Placement page;
-    std::int32_t row = 0;      // of the page, the next to be read
-    std::int32_t nextLine = 0; // of the file
     std::uint32_t repeats = 0;
 };
 
@@ -166,8 +157,6 @@ void Free(STitLW* file) noexcept {
 
 Owned<STitLW> STitLW_Open(std::string_view name, const TitOpenOptions& options, TitImage& image) {
     auto file = MakeOwned<STitLW>();
-    file->name = name;
-    file->reading = true;
     if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::LW, section, file->tags))
         return nullptr;
     const TitTag* named = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORSEQUENCE);
@@ -175,36 +164,27 @@ Owned<STitLW> STitLW_Open(std::string_view name, const TitOpenOptions& options, 
     image = STitHDR_ImageOf(file->tags);
     image.channels =
         STitHDR_Integer(file->tags, TIFFTAG_NUMBEROFINKS, static_cast<std::int32_t>(sequence.size()));
-    if (!STitPlace_Into(file->page, name, options, TitVariant::LW, STitHDR_largestLinework, image))
-        return STitHDR_Fail(section, 1, name);
+    if (!file->BeginReading(name, options, TitVariant::LW, image)) return STitHDR_Fail(section, 1, name);
     const TitTag* table = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORTABLE);
     if (!table || table->type != TIFF_BYTE) return nullptr;
 
-    file->channels = static_cast<std::size_t>(image.channels);
-    file->row = image.height - 1;
     TakeColours(*file, sequence);
     InitLUT(*file);
-    file->reader.input.Seek(static_cast<std::int64_t>(STitHDR_Value(file->tags, TIFFTAG_STRIPOFFSETS)));
     return file;
 }
 
 Owned<STitLW> STitLW_Create(std::string_view name, const TitImage& image, const TitCoding& coding) {
     if (!STitHDR_Fits(image, STitHDR_largestLinework)) return STitHDR_Fail(section, 1, name);
     auto file = MakeOwned<STitLW>();
-    file->name = name;
-    file->reader.order = coding.order;
-    file->channels = static_cast<std::size_t>(image.channels);
-    file->page = {image.width, image.height, image.width, image.height};
+    file->LayOut(name, image, coding, COMPRESSION_IT8LW);
     file->colours = file->lut.size();
     file->lut[0].fill(254);
     TakeColours(*file, coding.colours);
-    file->tags = STitHDR_ImageTags(image, coding.colours, COMPRESSION_IT8LW);
     STitHDR_AddShortOrLongTag(file->tags, TIFFTAG_SAMPLESPERPIXEL, TIFF_SHORT, 1);
     STitHDR_AddTag(file->tags, STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE,
                                                  std::vector<double>(file->colours * entrySize)));
     AddLUT(*file);
-    if (!file->output.Create(name) || !file->output.Write(STitHDR_WriteTags(coding.order, file->tags)))
-        return nullptr;
+    if (!file->BeginWriting()) return nullptr;
     return file;
 }
 

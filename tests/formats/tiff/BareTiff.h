@@ -1,13 +1,13 @@
 // TIFF files as libtiff itself writes and reads them: the other side of every exchange.
 #pragma once
 
+#include "support/Files.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstdint>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <random>
 #include <string>
 #include <tiffio.h>
@@ -81,11 +81,10 @@ inline Bytes Inverted(Bytes bytes) {
 }
 
 inline Bytes BytesOfFile(const std::string& name) {
-    std::ifstream file(name, std::ios::binary);
-    return Bytes(std::istreambuf_iterator<char>(file), {});
+    const std::string text = ReadFile(name);
+    return Bytes(text.begin(), text.end());
 }
 
 inline void WriteBytes(const std::string& name, const Bytes& bytes) {
-    std::ofstream(name, std::ios::binary)
-        .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    WriteFile(name, std::string(bytes.begin(), bytes.end()));
 }

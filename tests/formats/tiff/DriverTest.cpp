@@ -73,6 +73,30 @@ TEST(TiffDriver, AFileForEachChannelIsWrittenAndRemoved) {
     EXPECT_EQ(SImage_imgError, imgWrongChannels);
 }
 
+TEST(TiffDriver, AFileThatIsCutWhileOpenEndsInAnError) {
+    SavePicture("a.tif", SomePicture(3000, 20, 1));
+    auto image = Open("a.tif");
+    std::filesystem::resize_file("a.tif", 100);
+    auto scan = SScan_Create(1, 3000, false);
+    ErrorLevel level;
+    for (int y = 0; y < 20; ++y) image->readScan(*image, scan);
+    EXPECT_EQ(SImage_imgError, imgOpenFailed);
+    SImage_Discard(image);
+}
+
+TEST(TiffDriver, SignedAndExtraSamplesDontPassThroughTheOwnCodec) {
+    const auto signs = [](TIFF* tiff) { TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_INT); };
+    const auto masks = [](TIFF* tiff) {
+        const std::uint16_t kinds[2] = {};
+        TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 2, kinds);
+    };
+    ErrorLevel level;
+    for (const BareTiff& bare : {BareTiff{.more = signs}, BareTiff{.samples = 3, .more = masks}}) {
+        bare.Write("a.tif", Bytes(301 * 67 * 3));
+        EXPECT_FALSE(Open("a.tif")) << bare.samples;
+    }
+}
+
 TEST(TiffDriver, HellFilesAreReadThroughTheirHiddenStrips) {
     STiffLib_Init();
     const auto hide = [](TIFF* tiff) { // the one row that everybody sees begins at byte 8

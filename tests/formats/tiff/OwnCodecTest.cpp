@@ -147,6 +147,24 @@ TEST(OwnTiff, ReadsWhatLibtiffWrites) {
     }
 }
 
+TEST(OwnTiff, ReadsTheBitsThatLibtiffWrites) {
+    const Bytes data = MixedBytes(38 * 67);
+    for (int choice = 0; choice < 8; ++choice) {
+        const auto white = static_cast<std::uint16_t>(choice & 1);
+        BareTiff{.bits = 1,
+                 .photometric = white,
+                 .rowsPerStrip = choice & 2 ? 8u : 67u,
+                 .mode = choice & 4 ? "wb" : "wl"}
+            .Write("a.tif", data);
+        Bytes expected;
+        for (int y = 0; y < 67; ++y) {
+            for (int x = 0; x < 301; ++x)
+                expected.push_back((data[y * 38 + x / 8] >> (7 - x % 8) & 1) == white ? 255 : 0);
+        }
+        EXPECT_EQ(ReadOwn("a.tif"), expected) << choice;
+    }
+}
+
 TEST(OwnTiff, CompressedLinesOutOfTurn) {
     const Bytes data = MixedBytes(301 * 67);
     Bytes line(301);
@@ -191,6 +209,11 @@ TEST(OwnTiff, BilevelLinesAreCutOrDithered) {
         EXPECT_EQ(std::ranges::count(ReadOwn("a.tif"), 255), white);
     }
     EXPECT_EQ(ReadOwn("a.tif")[15 * 16 + 8], 255); // the threshold 2 stands at x 8 of the bottom line
+
+    DirAcces_PutEnvVar("ROTDITHER", "1");
+    layout.height = 1;
+    WriteOwn(*STIFFr_Create("a.tif", layout), 1, Bytes(16, 100));
+    EXPECT_EQ(ReadBareTiff("a.tif"), (Bytes{0xD1, 0x64}));
 }
 
 TEST(OwnTiff, ChannelFilesWithShiftsAndHistograms) {

@@ -2,6 +2,7 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "formats/Contract.h"
+#include "formats/drivers/tiff/SITit.h"
 #include "formats/tiffit/STitCT.h"
 #include "formats/tiffit/STitLW.h"
 #include "image/SISOpt.h"
@@ -73,6 +74,31 @@ TEST(TitDirectory, AbsurdCountsAndLoopsEndAtOnce) {
     WriteBytes("a.ct", bytes);
     ErrorLevel level;
     EXPECT_FALSE(Open("a.ct"));
+}
+
+TEST(TitDirectory, ACountThatOnlyALargeFileHasRoomForIsRefused) {
+    TitTagList tags;
+    STitHDR_AddASCIITag(tags, 270, "a text");
+    Bytes bytes = STitHDR_WriteTags(ByteOrder::LittleEndian, tags);
+    bytes[17] = 4; // 64 million letters
+    WriteBytes("a", bytes);
+    std::filesystem::resize_file("a", 100 << 20);
+    TitReader file;
+    ASSERT_TRUE(file.input.Open("a") && STitHDR_ReadHeader(file));
+    EXPECT_FALSE(STitHDR_ReadTags(file, false, tags));
+}
+
+TEST(TitContone, ARefusedOpenUsesUpTheSwitches) {
+    const Picture picture = SomePicture(20, 10, 1);
+    SavePicture("a.ct", picture, ":O=3");
+    SITitCT_OverrideOrientation();
+    EXPECT_NE(LoadPicture("a.ct"), picture);
+    EXPECT_EQ(LoadPicture("a.ct"), picture);
+
+    ErrorLevel level;
+    SITitCT_OverrideOrientation();
+    EXPECT_FALSE(SImage_Open("a.ct", true, SImageAccess::Update, TopBottom));
+    EXPECT_EQ(LoadPicture("a.ct"), picture);
 }
 
 TEST(TitContone, EveryLayoutEqualsThePlainArray) {

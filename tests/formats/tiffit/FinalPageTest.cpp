@@ -72,6 +72,21 @@ TEST_F(FinalPage, TheTypeLiesOverThePicture) {
     }
 }
 
+TEST_F(FinalPage, OptionsReachTheCombiner) {
+    SavePicture("photo.ct", Plain(40, 30, 100, photo), ":Z=N");
+    SavePicture("dark.lw", Plain(63, 60, 600, type), ":Z=N"); // ends in the middle of column 10
+    SavePicture("pale.lw", Plain(60, 60, 600, {250, 252, 252, 252}), ":Z=N");
+    const auto black = [](const std::string& linework, const std::string& options) {
+        WritePage("other.fp", 0.4, 0.3, {{"photo.ct", 0, 0}, {linework, 0, 0}});
+        return At(Load("other.fp", options), 10, 5)[3];
+    };
+    EXPECT_NEAR(black("dark.lw", ""), (130 + 40) / 2, 1);
+    EXPECT_EQ(black("dark.lw", ":k=150"), 40);
+    EXPECT_EQ(black("dark.lw", ":h:a"), 130);
+    EXPECT_EQ(black("pale.lw", ""), 130);
+    EXPECT_EQ(black("pale.lw", ":v=2,1,1,1:m=20,20,20,20"), 255); // the picture is kept away
+}
+
 TEST_F(FinalPage, SkippedLinesKeepBothInStep) {
     SISOpt_SetSpecialOpt(":h");
     auto image = SImage_Open("job/page.fp", true, SImageAccess::Read, SImageScanOrder::TopBottom);

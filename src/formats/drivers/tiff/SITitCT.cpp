@@ -16,7 +16,6 @@ namespace {
 
 using enum SImageScanOrder;
 
-constinit bool noFP = false, overrideOrientation = false;
 constinit std::int32_t lastOrientation = 1;
 
 bool Put(STitCT& file, const SImageSpan& span, const SScan& scan) {
@@ -98,10 +97,10 @@ bool Refuse(std::uint8_t error) {
 
 // Random access always opens for writing, too.
 bool SITitCT_Open(SImage& image, std::string_view options) {
-    if (std::exchange(overrideOrientation, false)) STitCT_OverrideOrientation();
+    if (SITit_Switches(image.format).overrideOrientation) STitCT_OverrideOrientation();
     TitImage found;
     Owned<STitCT> file =
-        STitCT_Open(image.name, SITit_OpenOptions(options, noFP), image.sequence == Random, found);
+        STitCT_Open(image.name, SITit_OpenOptions(image, options), image.sequence == Random, found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);
@@ -154,11 +153,11 @@ void SITitCT_Remove(std::string_view name, std::string_view) {
 } // namespace
 
 void SITitCT_SetNoFP() {
-    noFP = true;
+    SITit_Switches(SImageFormatCode::TitCT).noFP = true;
 }
 
 void SITitCT_OverrideOrientation() {
-    overrideOrientation = true;
+    SITit_Switches(SImageFormatCode::TitCT).overrideOrientation = true;
 }
 
 std::int32_t SITitCT_LastOrientation() {

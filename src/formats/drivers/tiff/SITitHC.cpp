@@ -7,7 +7,6 @@
 
 namespace {
 
-constinit bool noFP = false;
 constinit std::int32_t lastOrientation = 1;
 
 class File : public SImageFile {
@@ -25,7 +24,7 @@ public:
 bool SITitHC_Open(SImage& image, std::string_view options) {
     TitImage found;
     Owned<STitHC>& file = SImage_Attach<File>(image).file =
-        STitHC_Open(image.name, SITit_OpenOptions(options, noFP), found);
+        STitHC_Open(image.name, SITit_OpenOptions(image, options), found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);
@@ -50,7 +49,7 @@ void SITitHC_Remove(std::string_view name, std::string_view) {
 } // namespace
 
 void SITitHC_SetNoFP() {
-    noFP = true;
+    SITit_Switches(SImageFormatCode::TitHC).noFP = true;
 }
 
 std::int32_t SITitHC_LastOrientation() {

@@ -12,7 +12,6 @@ namespace {
 
 using enum SImageScanOrder;
 
-constinit bool noFP = false;
 constinit std::int32_t lastOrientation = 1;
 
 class File : public LineworkFile {
@@ -99,7 +98,7 @@ private:
 
 bool SITitLW_Open(SImage& image, std::string_view options) {
     TitImage found;
-    Owned<STitLW> file = STitLW_Open(image.name, SITit_OpenOptions(options, noFP), found);
+    Owned<STitLW> file = STitLW_Open(image.name, SITit_OpenOptions(image, options), found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);
@@ -124,7 +123,7 @@ void SITitLW_Remove(std::string_view name, std::string_view) {
 } // namespace
 
 void SITitLW_SetNoFP() {
-    noFP = true;
+    SITit_Switches(SImageFormatCode::TitLW).noFP = true;
 }
 
 std::int32_t SITitLW_LastOrientation() {

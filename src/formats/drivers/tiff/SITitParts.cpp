@@ -3,12 +3,25 @@
 #include "base/files/SFilMisc.h"
 #include "base/messages/Debug.h"
 #include "base/texts/StringOp.h"
+#include "formats/drivers/tiff/SITit.h"
 #include "image/SIqifOptions.h"
 
 #include <algorithm>
 
-TitOpenOptions SITit_OpenOptions(std::string_view text, bool& noFP) {
-    TitOpenOptions options{.dump = Debug_debug, .noFP = std::exchange(noFP, false)};
+TitSwitches& SITit_Switches(SImageFormatCode format) {
+    static constinit TitSwitches contone, linework, highResolution;
+    return format == SImageFormatCode::TitCT   ? contone
+           : format == SImageFormatCode::TitLW ? linework
+                                               : highResolution;
+}
+
+void SITit_ForgetSwitches(SImageFormatCode format) {
+    SITit_Switches(format) = {};
+}
+
+TitOpenOptions SITit_OpenOptions(const SImage& image, std::string_view text) {
+    TitOpenOptions options{.dump = Debug_debug, .noFP = SITit_Switches(image.format).noFP};
+    SITit_ForgetSwitches(image.format);
     char letter;
     for (std::string_view value; SIqif_GetClause(text, letter, value);) {
         if (letter == 'f') options.fpName = value;

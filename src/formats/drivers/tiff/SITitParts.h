@@ -6,7 +6,12 @@
 
 #include <optional>
 
-TitOpenOptions SITit_OpenOptions(std::string_view options, bool& noFP); // uses up the switch
+struct TitSwitches {
+    bool noFP = false, overrideOrientation = false;
+};
+TitSwitches& SITit_Switches(SImageFormatCode format); // for that driver's next open
+
+TitOpenOptions SITit_OpenOptions(const SImage& image, std::string_view options); // uses up the switches
 void SITit_Describe(SImage& image, const TitImage& found);
 
 TitOptions SITit_CreateOptions(const SImage& image,
