@@ -57,7 +57,7 @@ void ReadImage(const std::string& name, SScan* scan) {
 
 void ReadBare(const std::string& name, FunctionRef<void(const std::uint8_t* row)> take) {
     std::vector<std::uint8_t> row(rowSize);
-    TIFF* tiff = TIFFOpen(name.c_str(), "r");
+    TIFF* tiff = TIFFOpen(name.c_str(), "rm"); // unmapped, as the layer reads: that is the faster way
     for (std::uint32_t y = 0; y < height; ++y) {
         Require(TIFFReadScanline(tiff, row.data(), y, 0) == 1, "libtiff cannot read");
         take(row.data());
