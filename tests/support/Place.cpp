@@ -52,6 +52,7 @@ void MakePlace() {
     const std::string customer = directory("QL_CUSTOMER", "customer");
     const std::string installation = directory("YOLTLIB", "yoltlib");
     fs::create_directory_symlink(CATALOGUES, installation + "/env");
+    fs::create_directory_symlink(CATALOGUES "/../postscript", installation + "/postscript");
     setenv("YOLTENV", (customer + ":" + installation + "/env").c_str(), 1);
     setenv("HOST", "testhost", 1);
     setenv("LANGUAGE", "eng", 1);

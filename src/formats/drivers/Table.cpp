@@ -27,7 +27,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
         return &SItiff_format;
     case Eps:
     case Ps:
-        return nullptr; // &SIps_format
+        return &SIps_format;
     case Shut:
         return &SIshut_format;
     case Pcx:
