@@ -6,7 +6,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     using enum SImageFormatCode;
     switch (code) {
     case Rgb:
-        return nullptr; // &SIrgb_format
+        return &SIrgb_format;
     case Qif:
         return &SIqif_format;
     case Qlf:
@@ -14,15 +14,15 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Window:
         return &SIwindow_format;
     case Tf:
-        return nullptr; // &SItf_format
+        return &SItf_format;
     case Rla:
-        return nullptr; // &SIrla_format
+        return &SIrla_format;
     case Tga:
-        return nullptr; // &SItga_format
+        return &SItga_format;
     case Pixmap:
         return &SIpixmap_format;
     case Rn6:
-        return nullptr; // &SI6rn_format
+        return &SI6rn_format;
     case Tiff:
         return &SItiff_format;
     case Eps:
@@ -31,15 +31,15 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Shut:
         return &SIshut_format;
     case Pcx:
-        return nullptr; // &SIpcx_format
+        return &SIpcx_format;
     case Dras:
-        return nullptr; // &SIdras_format
+        return &SIdras_format;
     case Stork:
-        return nullptr; // &SIstork_format
+        return &SIstork_format;
     case Pipe:
         return &SIpipe_format;
     case Yade:
-        return nullptr; // &SIyade_format
+        return &SIyade_format;
     case NullDevice:
         return &SInull_format;
     case NgsCT:
@@ -87,7 +87,7 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case Ldf:
         return &SIldf_format;
     case C2net:
-        return nullptr; // &SIc2net_format
+        return &SIc2net_format;
     case Len:
         return &SIlen_format;
     case OeeCT:

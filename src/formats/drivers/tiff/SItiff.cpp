@@ -4,11 +4,14 @@
 // files for each channel, and what libtiff refuses.
 //
 // Flags of the open:   8 a 1-bit file comes as grey of an eighth of the size, from the top.
+// Its clauses:         U uniform, G Gaussian noise of so many percent is added to what is only read.
 // Flags of the create: b 1 bit, l LZW, p PackBits, f a file for each channel, i inches, v 0 is white.
 #include "base/files/DirAcces.h"
 #include "base/messages/Debug.h"
 #include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
 #include "formats/drivers/Drivers.h"
+#include "formats/foreign/graphics/ScanNois.h"
 #include "formats/tiff/STIFFr.h"
 #include "formats/tiff/STiffLib.h"
 #include "formats/tiff/TiffCommon.h"
@@ -24,10 +27,15 @@ using enum SImageScanOrder;
 // From here on a classic file might not have room for its directory, or for what compression adds.
 constexpr std::uint64_t bigTIFFFrom = Tiff_largestFile - (64 << 20);
 
-class LibraryFile : public SImageFile {
+struct TiffFile : SImageFile {
+    Owned<ScanNois> noise;
+};
+
+class LibraryFile : public TiffFile {
 public:
     bool Read(SImage& image, const SImageSpan& span, SScan& scan) override {
         STiffLib_ReadScan(tiff, span.y, image.selectedChannels, scan);
+        ScanNois_AddNoise(noise, &scan, SScan_maxChannelSet);
         return STiffLib_error == STiffLibError::None;
     }
     bool Skip(SImage&, const SImageSpan&) override { return true; } // the next read finds its row
@@ -43,7 +51,7 @@ public:
     Owned<STiffLib> tiff;
 };
 
-class CodecFile : public SImageFile {
+class CodecFile : public TiffFile {
 public:
     ~CodecFile() override {
         ErrorLevel level;
@@ -60,6 +68,7 @@ public:
             STIFFr_ReadScan(*tiff, span.y, line_);
         }
         SScan_DecomposeInterleaved(line_, channels, count, image.selectedChannels, false, &scan);
+        ScanNois_AddNoise(noise, &scan, SScan_maxChannelSet);
         return STIFFr_tifrError == STIFFrError::None;
     }
     bool Skip(SImage&, const SImageSpan&) override { return true; } // the next read finds its row
@@ -167,6 +176,16 @@ bool OpenWithCodec(SImage& image) {
     return true;
 }
 
+Owned<ScanNois> NoiseOf(std::string_view options) {
+    char letter;
+    for (std::string_view value; SIqif_GetClause(options, letter, value);) {
+        double percent = 0;
+        if ((letter == 'U' || letter == 'G') && BConvert_StrToReal(value, percent) && percent > 0)
+            return ScanNois_Create(letter == 'G' ? ScanNoisKind::Gaussian : ScanNoisKind::Uniform, percent);
+    }
+    return nullptr;
+}
+
 bool SItiff_Open(SImage& image, std::string_view options) {
     ErrorLevel level; // the first one's refusal counts only when the second refuses, too
     if (!(image.sequence != Random && OpenWithLibrary(image, options)) && !OpenWithCodec(image)) {
@@ -174,6 +193,8 @@ bool SItiff_Open(SImage& image, std::string_view options) {
         return false;
     }
     image.channelSelectable = image.access == SImageAccess::Read;
+    if (image.access == SImageAccess::Read && !image.bilevel)
+        SImage_FileOf<TiffFile>(image).noise = NoiseOf(options);
     return true;
 }
 
