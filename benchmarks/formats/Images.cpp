@@ -1,5 +1,6 @@
 #include "Bench.h"
 
+#include "formats/drivers/lists/SIpmf.h"
 #include "image/SImage.h"
 #include "image/SScan.h"
 #include "image/storage/STileFil.h"
@@ -17,9 +18,10 @@ constexpr std::int32_t width = 8000, height = 2000, channels = 4;
 // An image of noise in memory, for the time of a row.
 class Noise {
 public:
-    explicit Noise(const char* suffix) : name("/dev/shm/bench-" + std::to_string(getpid()) + suffix) {
+    explicit Noise(const char* suffix, std::int32_t count = channels)
+        : name("/dev/shm/bench-" + std::to_string(getpid()) + suffix) {
         auto image =
-            SImage_Create(name, width, height, channels, SImageAccess::Write, SImageScanOrder::TopBottom, "");
+            SImage_Create(name, width, height, count, SImageAccess::Write, SImageScanOrder::TopBottom, "");
         std::mt19937 random(1);
         for (std::int32_t y = 0; y < height; ++y) {
             for (std::size_t c = 0; c < channels; ++c) {
@@ -33,8 +35,9 @@ public:
     }
     ~Noise() { unlink(name.c_str()); }
 
-    void ReadAll() const {
-        const auto image = SImage_Open(name, true, SImageAccess::Read, SImageScanOrder::TopBottom);
+    void ReadAll() const { ReadAll(name); }
+    void ReadAll(const std::string& path) const {
+        const auto image = SImage_Open(path, true, SImageAccess::Read, SImageScanOrder::TopBottom);
         for (std::int32_t y = 0; y < height; ++y) image->readScan(*image, scan);
         Require(SImage_imgError == imgNone, "cannot read the image");
     }
@@ -50,6 +53,25 @@ const Row tiles("formats: rows of a QTF image", "the bare tile file", 1.1, [] {
                 const auto file = STileFil_Open(noise.name, {});
                 for (std::int32_t y = height; y-- > 0;) STileFil_GetHScan(*file, 0, y, width, noise.scan);
             });
+});
+
+const Row merged("formats: four QTF files through a merge list", "the files side by side", 1.1, [] {
+    const Noise files[] = {Noise("c.qtf", 1), Noise("m.qtf", 1), Noise("y.qtf", 1), Noise("k.qtf", 1)};
+    const std::string list = files[0].name + ".pmf";
+    std::vector<SIpmfEntry> entries;
+    for (const Noise& file : files) entries.push_back({file.name});
+    Require(SIpmf_Generate(list, entries), "cannot write the list");
+    Compare([&] { files[0].ReadAll(list); },
+            [&] {
+                std::vector<Owned<SImage>> images;
+                for (const Noise& file : files)
+                    images.push_back(
+                        SImage_Open(file.name, true, SImageAccess::Read, SImageScanOrder::TopBottom));
+                for (std::int32_t y = 0; y < height; ++y) {
+                    for (std::size_t c = 0; c < channels; ++c) images[c]->readScan(*images[c], files[c].scan);
+                }
+            });
+    unlink(list.c_str());
 });
 
 const Row mapped("formats: rows of a mapped QIF image", "memcpy", 3, [] {

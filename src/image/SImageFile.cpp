@@ -144,21 +144,6 @@ bool Get(SImage& image, const SImageSpan& span, SScan* scan) {
     return true;
 }
 
-void MakePixels(const SScan& scan, std::size_t channels, SScan& pixels) {
-    if (FormOf(scan) == Form::Bits) {
-        for (std::size_t c = 0; c < channels; ++c)
-            ScanOps_Expand1to8({scan.channels[c], (pixels.length + 7) / 8},
-                               {pixels.channels[c], pixels.length});
-        return;
-    }
-    std::size_t x = 0;
-    Runs_ForEach(scan, channels, pixels.length, pixels.length, [&](std::size_t entry, std::size_t length) {
-        for (std::size_t c = 0; c < channels; ++c)
-            std::memset(pixels.channels[c] + x, scan.channels[c][entry], length);
-        x += length;
-    });
-}
-
 bool Put(SImage& image, const SImageSpan& span, const SScan* scan) {
     if (!scan) return RefuseScan(image);
     if (image.file->raw) {
@@ -174,7 +159,7 @@ bool Put(SImage& image, const SImageSpan& span, const SScan* scan) {
         const Form form = TakenBy(file, given);
         SScan* view = View(image, *scan, form == given ? channels : 0, form, count);
         if (!view) return false;
-        if (form != given) MakePixels(*scan, channels, *view);
+        if (form != given) SImage_MakePixels(*scan, channels, *view);
         if (form == Form::Runs) view->allocLength = view->entries = std::min(bytes, count);
         for (std::size_t c = 0; c < ChannelsOf(*view); ++c) {
             if (c >= channels) std::memset(view->channels[c], file.white, view->entries);
@@ -215,17 +200,11 @@ void SkipScan(SImage& image) {
     });
 }
 
-bool Inside(const SImage& image, const SImageSpan& span) {
-    return span.x >= 0 && span.y >= 0 && span.count >= 0 && span.x < image.horiRes &&
-           span.y < image.vertRes &&
-           span.count <= (span.column ? image.vertRes - span.y : image.horiRes - span.x);
-}
-
 template <bool column>
 void GetSpan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count, SScan* scan) {
     Enter();
     const SImageSpan span{column, x, y, count};
-    const bool inside = Inside(image, span);
+    const bool inside = SImage_Inside(image, span);
     if (inside && count > 0) {
         Get(image, span, scan);
         return;
@@ -240,7 +219,7 @@ template <bool column>
 void PutSpan(SImage& image, std::int32_t x, std::int32_t y, std::int32_t count, const SScan* scan) {
     Enter();
     const SImageSpan span{column, x, y, count};
-    if (!Inside(image, span)) return image.file->Outside(image, true);
+    if (!SImage_Inside(image, span)) return image.file->Outside(image, true);
     if (count > 0) Put(image, span, scan);
 }
 
@@ -289,6 +268,27 @@ void SImageFile::Outside(SImage& image, bool writing) {
     SImage_Error(imgWriteFailed);
 }
 
+void SImage_MakePixels(const SScan& scan, std::size_t channels, SScan& pixels) {
+    if (FormOf(scan) == Form::Bits) {
+        for (std::size_t c = 0; c < channels; ++c)
+            ScanOps_Expand1to8({scan.channels[c], (pixels.length + 7) / 8},
+                               {pixels.channels[c], pixels.length});
+        return;
+    }
+    std::size_t x = 0;
+    Runs_ForEach(scan, channels, pixels.length, pixels.length, [&](std::size_t entry, std::size_t length) {
+        for (std::size_t c = 0; c < channels; ++c)
+            std::memset(pixels.channels[c] + x, scan.channels[c][entry], length);
+        x += length;
+    });
+}
+
+bool SImage_Inside(const SImage& image, const SImageSpan& span) {
+    return span.x >= 0 && span.y >= 0 && span.count >= 0 && span.x < image.horiRes &&
+           span.y < image.vertRes &&
+           span.count <= (span.column ? image.vertRes - span.y : image.horiRes - span.x);
+}
+
 void SImage_Rewind(SImage& image) {
     image.currentRow = image.sequence == TopBottom ? image.vertRes - 1 : 0;
     image.currentColumn = image.sequence == RightLeft ? image.horiRes - 1 : 0;
@@ -297,7 +297,7 @@ void SImage_Rewind(SImage& image) {
 bool SImage_NextSpan(const SImage& image, SImageSpan& span) {
     span = ByColumns(image.sequence) ? SImageSpan{true, image.currentColumn, 0, image.vertRes}
                                      : SImageSpan{false, 0, image.currentRow, image.horiRes};
-    return InSequence(image.sequence) && Inside(image, span);
+    return InSequence(image.sequence) && SImage_Inside(image, span);
 }
 
 void SImage_Step(SImage& image) {

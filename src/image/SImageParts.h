@@ -30,6 +30,10 @@ public:
     SImageWork& operator=(const SImageWork&) = delete;
 };
 
+bool SImage_Inside(const SImage& image, const SImageSpan& span);
+// The first channels of a scan of any form, as many pixels as the target's length says.
+void SImage_MakePixels(const SScan& scan, std::size_t channels, SScan& pixels);
+
 void SImage_InstallScanProcs(SImage& image);
 void SImage_WriteRest(SImage& image); // of a new image
 

@@ -95,19 +95,19 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case OeeLW:
         return &SIoeeLW_format;
     case Prf:
-        return nullptr; // &SIprf_format
+        return &SIprf_format;
     case PrfS:
-        return nullptr; // &SIprfS_format
+        return &SIprfS_format;
     case Multi:
-        return nullptr; // &SImulti_format
+        return &SImulti_format;
     case Osocks:
         return &SIosocks_format;
     case Bitmap:
-        return nullptr; // &SIbitmap_format
+        return &SIbitmap_format;
     case Ppf:
-        return nullptr; // &SIppf_format
+        return &SIppf_format;
     case Pmf:
-        return nullptr; // &SIpmf_format
+        return &SIpmf_format;
     default:
         const SImageDriver* driver = SImage_GetDriver(code);
         return driver ? &driver->format : nullptr;

@@ -6,8 +6,17 @@ namespace {
 
 class File : public SImageFile {
 public:
-    bool Read(SImage&, const SImageSpan& span, SScan& scan) override {
-        (span.column ? SPIXMAP_GetColumns : SPIXMAP_GetScans)(*icon, span.x, span.y, span.count, scan);
+    bool Read(SImage& image, const SImageSpan& span, SScan& scan) override {
+        Owned<SScan> all; // an icon delivers every channel
+        if (scan.channelCount < image.channels) {
+            all = SScan_Create(image.channels, scan.length, false);
+            if (!all) return false;
+            for (std::size_t c = 0, place = 0; c < ChannelSet_size; ++c) {
+                if (image.selectedChannels.has(c)) all->channels[c] = scan.channels[place++];
+            }
+        }
+        (span.column ? SPIXMAP_GetColumns : SPIXMAP_GetScans)(*icon, span.x, span.y, span.count,
+                                                              all ? *all : scan);
         return SPIXMAP_pxmError == pxmNone;
     }
 
@@ -28,6 +37,7 @@ public:
 bool SIpixmap_Open(SImage& image, std::string_view) {
     File& file = SImage_Attach<File>(image);
     file.anywhere = true;
+    image.channelSelectable = image.access != SImageAccess::Read; // a thumbnail follows its image's selection
     file.icon = SPIXMAP_Open(image.name, image.access == SImageAccess::Read, image.horiRes, image.vertRes,
                              image.channels);
     return bool(file.icon);
@@ -35,6 +45,7 @@ bool SIpixmap_Open(SImage& image, std::string_view) {
 
 bool SIpixmap_Create(SImage& image, std::string_view) {
     File& file = SImage_Attach<File>(image);
+    image.channelSelectable = true;
     file.padded = false; // it begins white
     file.icon =
         SPIXMAP_Create(SImage_NewFile(image, image.name), image.horiRes, image.vertRes, image.channels);

@@ -1,0 +1,101 @@
+// An image with its companion files.
+#include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
+#include "base/texts/SRegExpr.h"
+#include "image/overviews/SFImage.h"
+#include "image/overviews/SIsuffix.h"
+#include "image/overviews/SMetaImgParts.h"
+
+namespace {
+
+// Every image can have these.
+constexpr void (*companionSuffixes[])(std::string_view suffix, TextOut result) = {
+    SMetaImg_OvwSuffix, SMetaImg_ThumbnailSuffix, SIsuffix_QksSuffix, SIsuffix_InfSuffix, SIsuffix_QofSuffix};
+
+// The one more of some formats, which stays behind when the format changes.
+std::string_view OwnCompanion(std::string_view suffix) {
+    return SImage_TiffITct(suffix)   ? ".vct"
+           : SImage_TiffITlw(suffix) ? ".vlw"
+           : SMetaImg_Tiff(suffix)   ? ".svs"
+           : suffix == ".ldf"        ? ".lfs"
+                                     : "";
+}
+
+void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
+    operation(name, target);
+    SMetaImg_imgError = DirAcces_dirError == dirNone ? imgNone : imgNoDriver;
+    if (SMetaImg_imgError == imgNone) SMetaImg_FileOpOnAdditionalFiles(name, target, operation);
+}
+
+Owned<SRegExpr> FineNames() {
+    std::string pattern;
+    for (const auto& entry : SFImage_GetListOfSelectedSupportedFormats({SImageSelect::OnlyQtfSuffix})) {
+        if (entry.description == "AUTO" || entry.expression.empty()) continue;
+        pattern.append(pattern.empty() ? "" : "|").append(entry.expression);
+    }
+    return pattern.empty() ? nullptr : SRegExpr_Create(pattern);
+}
+
+} // namespace
+
+void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view target,
+                                      SMetaImgFileOp operation) {
+    const std::string_view suffix = SFilMisc_SuffixOf(name), targetSuffix = SFilMisc_SuffixOf(target);
+    if (suffix.empty() || (!target.empty() && targetSuffix.empty())) return;
+
+    const auto apply = [&](std::string_view ending, std::string_view targetEnding) {
+        const std::string from = SMetaImg_WithSuffix(name, ending);
+        const std::string to = target.empty() ? "" : SMetaImg_WithSuffix(target, targetEnding);
+        // "a.vct" is no companion of itself, and none takes the place of the image.
+        if (from == name || from == target || (!target.empty() && (to == target || to == name))) return;
+        const ErrorLevel level;
+        operation(from, to);
+    };
+    for (const auto suffixOf : companionSuffixes) {
+        std::string ending, targetEnding;
+        suffixOf(suffix, ending);
+        suffixOf(targetSuffix, targetEnding);
+        apply(ending, targetEnding);
+    }
+    const std::string_view own = OwnCompanion(suffix);
+    if (!own.empty() && (target.empty() || own == OwnCompanion(targetSuffix))) apply(own, own);
+    if (suffix == ".raw" || suffix == ".csf")
+        apply(std::string(suffix) + ".xml", std::string(targetSuffix) + ".xml");
+}
+
+void SMetaImg_Remove(std::string_view name, std::string_view options) {
+    const SMetaImgPassing passing;
+    SMetaImg_FileOpOnAdditionalFiles(name, "",
+                                     [](std::string_view file, std::string_view) { DirAcces_Remove(file); });
+    SFImage_Remove(name, options);
+}
+
+void SMetaImg_Rename(std::string_view name, std::string_view newName) {
+    OnAll(name, newName, DirAcces_Rename);
+}
+
+void SMetaImg_Move(std::string_view name, std::string_view newName) {
+    OnAll(name, newName, DirAcces_Move);
+}
+
+void SMetaImg_Copy(std::string_view name, std::string_view newName) {
+    OnAll(name, newName, DirAcces_Copy);
+}
+
+void SMetaImg_Link(std::string_view name, std::string_view newName) {
+    OnAll(name, newName, DirAcces_Link);
+}
+
+void SMetaImg_ChMod(std::string_view name, std::uint32_t mode) {
+    OnAll(name, "", [&](std::string_view file, std::string_view) { DirAcces_ChMod(file, mode); });
+}
+
+bool SMetaImg_IsFineSuffix(std::string_view name) {
+    static constinit Lasting<Owned<SRegExpr>> names;
+    if (!*names) *names = FineNames();
+    return SRegExpr_Match(*names, name);
+}
+
+bool SMetaImg_Tiff(std::string_view suffix) {
+    return suffix == ".tif";
+}

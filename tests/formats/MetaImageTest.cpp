@@ -1,0 +1,301 @@
+#include "base/messages/Messages.h"
+#include "formats/Contract.h"
+#include "image/SImgTag.h"
+#include "image/ScaleImg.h"
+#include "image/overviews/SMetaImg.h"
+#include "image/overviews/Setiff.h"
+#include "image/overviews/Stealth.h"
+#include "support/Files.h"
+#include "support/Pixels.h"
+#include "support/SmallDisk.h"
+
+#include <regex>
+#include <set>
+
+namespace fs = std::filesystem;
+using enum SImageScanOrder;
+using enum SImageAccess;
+
+namespace {
+
+Owned<SImage> Create(const std::string& name, const Picture& picture, SImageScanOrder order = TopBottom) {
+    SMetaImg_SetLineRes(picture.linesCMx, picture.linesCMy);
+    return SMetaImg_Create(name, picture.width, picture.height, picture.channels, Write, order, "");
+}
+
+void Save(const std::string& name, const Picture& picture, SImageScanOrder order = TopBottom) {
+    auto image = Create(name, picture, order);
+    WritePicture(*image, picture);
+    SMetaImg_Close(image);
+    EXPECT_EQ(SMetaImg_imgError, imgNone);
+}
+
+// Line by line in the order.
+Picture Scaled(const Picture& fine, int width, int height, ScalQImgMethod method = ScalQImgMethod::Nearest,
+               SImageScanOrder order = TopBottom) {
+    Picture small{width, height, fine.channels};
+    const bool columns = order == LeftRight || order == RightLeft;
+    const auto length = [&](const Picture& of) { return columns ? of.height : of.width; };
+    const auto lines = [&](const Picture& of) { return columns ? of.width : of.height; };
+    const auto at = [&](auto& of, int line, int i, int c) -> auto& {
+        if (order == TopBottom || order == RightLeft) line = lines(of) - 1 - line;
+        return columns ? of.at(line, i, c) : of.at(i, line, c);
+    };
+    const auto scaler =
+        ScaleImg_Create(length(fine), lines(fine), length(small), lines(small), fine.channels, method);
+    const auto scan = SScan_Create(fine.channels, length(fine), false);
+    for (int line = 0, made = 0; line < lines(fine); ++line) {
+        for (int c = 0; c < fine.channels; ++c) {
+            for (int i = 0; i < length(fine); ++i) scan->channels[c][i] = at(fine, line, i, c);
+        }
+        ScaleImg_PutScan(*scaler, *scan);
+        for (; ScaleImg_DataReady(*scaler); ++made) {
+            ScaleImg_GetScan(*scaler, *scan);
+            for (int c = 0; c < fine.channels; ++c) {
+                for (int i = 0; i < length(small); ++i) at(small, made, i, c) = scan->channels[c][i];
+            }
+        }
+    }
+    return small;
+}
+
+// Of the fine pixels that fall on one of the overview's, the first.
+Picture Picked(const Picture& fine, int width, int height) {
+    Picture small{width, height, fine.channels};
+    for (int c = 0; c < fine.channels; ++c) {
+        for (int y = fine.height; y-- > 0;) {
+            for (int x = fine.width; x-- > 0;)
+                small.at(x * width / fine.width, y * height / fine.height, c) = fine.at(x, y, c);
+        }
+    }
+    return small;
+}
+
+std::set<std::string> Present(const char* directory = ".") {
+    std::set<std::string> names;
+    for (const auto& entry : fs::directory_iterator(directory)) names.insert(entry.path().filename());
+    return names;
+}
+
+} // namespace
+
+TEST(MetaImage, KeepsOverviewAndThumbnailInEveryOrder) {
+    const Picture fine = SomePicture(1100, 250, 2);
+    for (const auto order : {TopBottom, BottomTop, LeftRight, RightLeft, Random, RandomVert, SuperRandom}) {
+        SCOPED_TRACE(int(order));
+        Save("a.qif", fine, order);
+        const auto smaller = [&](const Picture& picture, int width, int height) {
+            return order == Random || order >= RandomVert
+                       ? Picked(picture, width, height)
+                       : Scaled(picture, width, height, ScalQImgMethod::Nearest, order);
+        };
+        const Picture overview = LoadPicture("a.QIf");
+        EXPECT_TRUE(LoadPicture("a.qif") == fine);
+        EXPECT_TRUE(overview.bytes == smaller(fine, 367, 84).bytes);
+        EXPECT_NEAR(overview.linesCMy, 120.0 * 84 / 250, 1e-6);
+        EXPECT_TRUE(LoadPicture("a.PXf").bytes == smaller(overview, 92, 22).bytes);
+        EXPECT_GT(fs::last_write_time("a.QIf"), fs::last_write_time("a.qif"));
+    }
+}
+
+TEST(MetaImage, AveragesRunsIntoAThumbnail) {
+    const Picture fine = SomePicture(300, 200, 1);
+    auto image = Create("a.qtf", fine);
+    EXPECT_TRUE(SImgTag_SaveString(image, "NOTE", "kept"));
+    const auto runs = SScan_Create(1, 300, true);
+    for (int y = 200; y-- > 0;) {
+        SScan_Compress(ScanOf({Pixels(&fine.at(0, y, 0), &fine.at(0, y, 0) + 300)}), runs);
+        image->writeScan(*image, runs);
+    }
+    SMetaImg_Close(image);
+    EXPECT_TRUE(LoadPicture("a.PXk").bytes == Scaled(fine, 100, 67, ScalQImgMethod::Smooth).bytes);
+
+    image = SMetaImg_Open("a.qtf", true, Read, TopBottom);
+    EXPECT_EQ(SMetaImg_FineImage(image), image.get());
+    EXPECT_EQ(SMetaImg_OverviewImage(image), nullptr);
+    std::string note;
+    EXPECT_TRUE(SImgTag_LoadString(image, "NOTE", note) && note == "kept");
+}
+
+TEST(MetaImage, FollowsChangesOfSomeChannelsAndRows) {
+    Picture fine = SomePicture(600, 240, 3);
+    Save("a.qif", fine, Random);
+    auto image = SMetaImg_Open("a.qif", true, Update, Random);
+    SMetaImg_SelectChannels(image, {2});
+    for (int y = 50; y < 150; ++y) {
+        image->putScan(*image, 101, y, 300, ScanOf({Pixels(300, y)}));
+        std::fill_n(&fine.at(101, y, 2), 300, y);
+    }
+    image->putScan(*image, 500, 0, 300, ScanOf({Pixels(300, 0)})); // outside
+    SMetaImg_Close(image);
+    EXPECT_TRUE(LoadPicture("a.qif") == fine);
+    EXPECT_TRUE(LoadPicture("a.QIf").bytes == Picked(fine, 300, 120).bytes);
+    EXPECT_TRUE(LoadPicture("a.PXf").bytes == Picked(Picked(fine, 300, 120), 76, 31).bytes);
+
+    Save("a.qif", fine);
+    image = SMetaImg_Open("a.qif", true, Update, TopBottom);
+    for (int y = 239; y >= 20; --y) {
+        y % 50 < 30 ? image->skipScan(*image) : image->writeScan(*image, ScanOf({3, Pixels(600, y)}));
+        if (y % 50 >= 30) std::fill_n(&fine.at(0, y, 0), 3 * 600, y);
+    }
+    SMetaImg_Close(image);
+    EXPECT_TRUE(LoadPicture("a.QIf").bytes == Scaled(fine, 300, 120).bytes);
+
+    SavePicture("a.QIf", {300, 121, 3});
+    image = SMetaImg_Open("a.qif", true, Update, Random);
+    EXPECT_EQ(SMetaImg_OverviewImage(image), nullptr);
+    EXPECT_EQ(SMetaImg_imgError, imgNone);
+}
+
+TEST(MetaImage, FitsItsChannelsToTheOverviewsFormat) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Tiff);
+    const Picture fine = SomePicture(400, 200, 2), small = Scaled(fine, 94, 47);
+    Save("a.qif", fine);
+    const Picture overview = LoadPicture("a.tif");
+    ASSERT_EQ(std::tuple(overview.width, overview.height, overview.channels), std::tuple(94, 47, 3));
+    for (int i = 0; i < 94 * 47; ++i) {
+        ASSERT_EQ(overview.at(i % 94, i / 94, 1), small.at(i % 94, i / 94, 1));
+        ASSERT_EQ(overview.at(i % 94, i / 94, 2), 255);
+    }
+
+    Save("columns.qif", fine, LeftRight); // which TIFF doesn't take
+    EXPECT_EQ(Present(), (std::set<std::string>{"a.qif", "a.tif", "columns.qif"}));
+}
+
+TEST(MetaImage, ShowsInksAsTheyWouldPrint) {
+    SavePicture("a.qif", {600, 240, 4});
+    SavePicture("a.QIf", {300, 120, 3});
+    auto image = SMetaImg_Open("a.qif", true, Update, Random);
+    image->putScan(*image, 0, 0, 3, ScanOf({{0, 0, 255}, {255, 0, 255}, {255, 0, 255}, {255, 0, 100}}));
+    SMetaImg_Close(image);
+    const Picture overview = LoadPicture("a.QIf");
+    for (int c = 0; c < 3; ++c) {
+        EXPECT_EQ(overview.at(0, 0, c), c == 0 ? 0 : 255); // cyan
+        EXPECT_NEAR(overview.at(1, 0, c), 100, 1);         // some black
+    }
+}
+
+TEST(MetaImage, WritesItsOverviewAsPostScript) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Eps);
+    Picture fine = SomePicture(400, 200, 3);
+    fine.linesCMx = fine.linesCMy = 288 / 2.54;
+    Save("a.qif", fine);
+    ASSERT_EQ(std::system("gs -q -dSAFER -dEPSCrop -dUseFastColor -r72 -sDEVICE=ppmraw -o a.ppm a.eps"), 0);
+    EXPECT_TRUE(LoadPicture("a.ppm").bytes == Scaled(fine, 100, 50).bytes);
+
+    auto image = Create("b.eps", fine); // it would be its own overview
+    EXPECT_EQ(SMetaImg_OverviewImage(image), nullptr);
+}
+
+TEST(MetaImage, NeverReplacesItsPicture) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Tiff);
+    int deep = 0; // overviews that by rounding want one of their own
+    for (int side = 21; side < 200; side += 2) {
+        Picture fine = SomePicture(side, side, 1);
+        fine.linesCMx = fine.linesCMy = 144 / 2.54;
+        auto image = Create("x.tif", fine);
+        SImage* overview = SMetaImg_OverviewImage(image);
+        ASSERT_TRUE(overview);
+        EXPECT_EQ(SMetaImg_OverviewImage(overview), nullptr);
+        if (SMetaImgOverview wanted; !SMetaImg_DefaultPolicyProc(overview, wanted) || ++deep > 2) {
+            SImage_Discard(image);
+            continue;
+        }
+        WritePicture(*image, fine);
+        SMetaImg_Close(image);
+        EXPECT_EQ(LoadPicture("x.tif").bytes, fine.bytes);
+    }
+    EXPECT_GT(deep, 0);
+}
+
+TEST(MetaImage, MarksAndWrapsItsOverview) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::WrappedTiff);
+    setenv("MOVRL", EPS_TEMPLATES, 1);
+    const std::string base = "a) quit (\\$TITLE\n";
+    Picture fine = SomePicture(800, 400, 3);
+    fine.linesCMx = fine.linesCMy = 160;
+    Save(base + ".qif", fine);
+
+    const Picture overview = LoadPicture(base + ".tif"), plain = Scaled(fine, 142, 71);
+    ASSERT_EQ(overview.bytes.size(), plain.bytes.size());
+    for (std::size_t i = 0; i < plain.bytes.size(); ++i)
+        ASSERT_EQ(overview.bytes[i] >> 3, plain.bytes[i] >> 3);
+    std::vector<std::uint8_t> pixels;
+    for (int i = 0; i < 142 * 71 * 3; ++i)
+        pixels.push_back(overview.at(i / 3 % 142, 70 - i / 3 / 142, i % 3));
+    ste_InitDecodePath();
+    std::optional<std::string> path;
+    for (int calls = 0; calls < 200 && !path; ++calls) path = ste_DecodePath(pixels);
+    EXPECT_EQ(path, fs::absolute(base + ".qif").string());
+
+    fs::rename(base + ".lay.eps", "a.eps");
+    const std::string eps = ReadFile("a.eps");
+    const auto field = [&](int at) { return LoadNumber<std::uint32_t>(&eps[at], ByteOrder::LittleEndian); };
+    EXPECT_EQ(eps.substr(0, 4) + eps.substr(28, 6), "\xC5\xD0\xD3\xC6\xFF\xFF%!PS");
+    EXPECT_EQ(field(4) + field(8), field(20));
+    EXPECT_TRUE(eps.substr(field(20), field(24)) == ReadFile(base + ".tif"));
+    EXPECT_NE(eps.find("BoundingBox: 0 0 141.7322835 70.8661417\n"), npos);
+    EXPECT_TRUE(
+        std::regex_search(eps.substr(30, field(8)), std::regex(R"(: \d\d-\d\d-\d{4} / [ 12]\d:\d\d?\n)")));
+    ASSERT_EQ(std::system("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=nullpage a.eps >printed"), 0);
+    EXPECT_EQ(ReadFile("printed"), "a) quit (\\$TITLE.qif");
+
+    fs::rename(base + ".tif", "b.tif");
+    Setiff_Encapsulate("b.tif", "x" + std::string(200, ')'), 10, 10, 1, 1);
+    EXPECT_EQ(std::system("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=nullpage b.lay.eps >printed"), 0);
+
+    fs::remove("b.lay.eps");
+    setenv("MOVRL", "nowhere", 1);
+    Setiff_Encapsulate("b.tif", "b", 10, 10, 1, 1);
+    EXPECT_FALSE(fs::exists("b.lay.eps"));
+}
+
+TEST(MetaImage, GoesOnWithoutItsFineImage) {
+    const Picture fine = SomePicture(600, 240, 1);
+    auto image = Create("a.qif", fine);
+    auto cut = SMetaImg_CutFineImageOut(image);
+    SImage_Discard(cut);
+    WritePicture(*image, fine);
+    SImageLUT lut{};
+    image->setLUT(*image, 1, 1, lut);
+    EXPECT_EQ(SMetaImg_imgError, 9);
+    EXPECT_FALSE(SImgTag_SaveString(image, "NOTE", "lost"));
+    SMetaImg_Close(image);
+    EXPECT_EQ(Present(), (std::set<std::string>{"a.PXf", "a.QIf"}));
+    EXPECT_TRUE(LoadPicture("a.QIf").bytes == Scaled(fine, 300, 120).bytes);
+}
+
+TEST(MetaImage, LeavesNoOverviewOfALostPicture) {
+    if (!MountSmallDisk("disk", "size=600k")) GTEST_SKIP() << "no disk can be mounted";
+    const ErrorLevel level;
+    auto image = Create("disk/a.tif", {2000, 1000, 1});
+    ASSERT_TRUE(SMetaImg_OverviewImage(image));
+    for (int y = 0; y < 1000; ++y) image->writeScan(*image, ScanOf({Pixels(2000, y % 256)}));
+    SMetaImg_Close(image);
+    EXPECT_EQ(SMetaImg_imgError, imgWriteFailed);
+    EXPECT_EQ(Present("disk"), std::set<std::string>{});
+}
+
+TEST(MetaImage, LooksUpTheSizeToShow) {
+    Save("a.qif", SomePicture(1000, 400, 1));
+    SavePicture("other.qtf", {750, 300, 1});
+    struct Case {
+        std::string alternative;
+        bool noFine;
+        int diagonal;
+        std::string wanted;
+    };
+    const Case cases[] = {{"", false, 90, "a.PXf"},           {"", false, 143, "a.QIf"},
+                          {"", false, 1000, "a.qif"},         {"", true, 800, "a.QIf"},
+                          {"", false, 5000, "a.qif"},         {"other.qtf", false, 800, "other.qtf"},
+                          {"other.qtf", false, 1000, "a.qif"}};
+    for (const Case& one : cases) {
+        const auto image = SMetaImg_Lookup("a.qif", one.alternative, one.noFine, one.diagonal);
+        EXPECT_EQ(SMetaImg_imgError, imgNone);
+        EXPECT_EQ(image->name, one.wanted) << one.diagonal;
+        EXPECT_DOUBLE_EQ(image->vertRes / image->linesCMy, 400 / 120.0);
+    }
+    const ErrorLevel level;
+    EXPECT_FALSE(SMetaImg_Lookup("b.qif", "a.qif", false, 100));
+    EXPECT_EQ(SMetaImg_imgError, imgOpenFailed);
+}

@@ -1,0 +1,91 @@
+#include "base/messages/Messages.h"
+#include "image/overviews/SMetaImg.h"
+#include "support/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <map>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Each file holds the name that it was made with.
+using Files = std::map<std::string, std::string>;
+
+Files Make(std::string_view names) {
+    for (const auto& entry : fs::directory_iterator(".")) fs::remove(entry);
+    Files files;
+    std::istringstream words{std::string(names)};
+    for (std::string name; words >> name;) WriteFile(name, files[name] = name);
+    return files;
+}
+
+Files Present() {
+    Files files;
+    for (const auto& entry : fs::directory_iterator("."))
+        files[entry.path().filename()] = ReadFile(entry.path());
+    return files;
+}
+
+} // namespace
+
+TEST(Companions, GoWithTheirImageAndNoOthersDo) {
+    const std::string all =
+        "a.qif a.QIf a.PXf a.QCf a.jtf a.qof a.QHf a.CNf ab.QIf a.tif a.QIt a.svs a.TIF a.ct "
+        "a.vct a.lw a.vlw a.ldf a.lfs a.raw a.raw.xml a.xml";
+    const std::vector<std::pair<std::string, std::string>> cases[] = {
+        {{"a.qif", "b.qtf"},
+         {"a.QIf", "b.QIk"},
+         {"a.PXf", "b.PXk"},
+         {"a.QCf", "b.QCk"},
+         {"a.jtf", "b.jtk"},
+         {"a.qof", "b.qof"}},
+        {{"a.tif", "b.tif"}, {"a.QIt", "b.QIt"}, {"a.qof", "b.qof"}, {"a.svs", "b.svs"}},
+        {{"a.ct", "b.ct"}, {"a.QIt", "b.QIt"}, {"a.qof", "b.qof"}, {"a.vct", "b.vct"}},
+        {{"a.lw", "b.lw"}, {"a.qof", "b.qof"}, {"a.vlw", "b.vlw"}},
+        {{"a.ldf", "b.ldf"}, {"a.qof", "b.qof"}, {"a.lfs", "b.lfs"}},
+        {{"a.raw", "b.dat"}, {"a.qof", "b.qof"}, {"a.raw.xml", "b.dat.xml"}},
+        {{"a.tif", "b.ct"}, {"a.QIt", "b.QIt"}, {"a.qof", "b.qof"}},
+        {{"a.ct", "b.vct"}, {"a.QIt", "b.QIt"}, {"a.qof", "b.qof"}},
+        {{"a.qif", "b"}}};
+    for (const auto& moves : cases) {
+        const auto& [name, target] = moves[0];
+        for (const auto operation : {SMetaImg_Rename, SMetaImg_Move, SMetaImg_Copy, SMetaImg_Link}) {
+            Files wanted = Make(all);
+            for (const auto& [from, to] : moves) {
+                wanted[to] = from;
+                if (operation == SMetaImg_Rename || operation == SMetaImg_Move) wanted.erase(from);
+            }
+            operation(name, target);
+            EXPECT_EQ(SMetaImg_imgError, imgNone);
+            EXPECT_EQ(Present(), wanted) << name << " to " << target;
+        }
+    }
+    for (const auto& moves : std::span(cases).first(6)) {
+        Files wanted = Make(all);
+        for (const auto& move : moves) wanted.erase(move.first);
+        SMetaImg_Remove(moves[0].first, "");
+        EXPECT_EQ(Present(), wanted) << moves[0].first;
+    }
+}
+
+TEST(Companions, StayWhenTheImageDoes) {
+    const Files files = Make("a.qif a.QIf a.QIt b.qif");
+    const ErrorLevel level;
+    SMetaImg_Rename("a.qif", "b.qif");
+    EXPECT_EQ(SMetaImg_imgError, 3);
+    EXPECT_EQ(Present(), files);
+
+    SMetaImg_ChMod("a.qif", 0604);
+    EXPECT_EQ(fs::status("a.QIf").permissions(), fs::perms(0604));
+    EXPECT_NE(fs::status("a.QIt").permissions(), fs::perms(0604));
+}
+
+TEST(Companions, AreNoFineImages) {
+    for (const char* name : {"a.qif", "d/a.tif", "a.qtf", "a.pmf"})
+        EXPECT_TRUE(SMetaImg_IsFineSuffix(name)) << name;
+    for (const char* name : {"a.QIf", "a.PXf", "a.k5v", "a.qof", "a"})
+        EXPECT_FALSE(SMetaImg_IsFineSuffix(name)) << name;
+}
