@@ -218,6 +218,15 @@ void SDevAllo_Destroy(SDevAlloList& list) {
     list.clear();
 }
 
+std::vector<std::string> SDevAllo_GetDeviceNames(SDevAlloClass deviceClass) {
+    const std::string machine = DirAcces_GetMachineName();
+    std::vector<std::string> names;
+    for (const SDevAlloDevice& device : Devices()) {
+        if (device.deviceClass == deviceClass && device.host == machine) names.push_back(device.device);
+    }
+    return names;
+}
+
 // ---- Reservations ---------------------------------------------------------------------------------
 
 std::string SDevAllo_BuildResourceID(std::string_view host, std::string_view device, SDevAlloShare share) {

@@ -54,6 +54,9 @@ SDevAlloList SDevAllo_GetListOfFreeDevices(SDevAlloClass deviceClass);          
 SDevAlloList SDevAllo_GetListOfDevices(SDevAlloClass deviceClass, std::string_view host); // empty: this one
 void SDevAllo_Destroy(SDevAlloList& list);
 
+// Of this machine. Unlike the lists, it asks no resource manager.
+std::vector<std::string> SDevAllo_GetDeviceNames(SDevAlloClass deviceClass);
+
 // One of a device's users, or the pattern of all of them.
 enum class SDevAlloShare : std::uint8_t { Unique, Whole };
 std::string SDevAllo_BuildResourceID(std::string_view host, std::string_view device, SDevAlloShare share);

@@ -1,5 +1,6 @@
 #include "formats/common/PageCombiner.h"
 
+#include "base/files/DirAcces.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
 #include "formats/common/Runs.h"
@@ -40,6 +41,25 @@ PageOptions PageOptions_Parse(std::string_view text) {
             options.clip = std::clamp(options.clip, -100, 100);
     }
     return options;
+}
+
+void Page_Capabilities(SImageAccess, std::string_view options, SImageCaps& caps) {
+    caps.indexed = options.find(":L") != npos;
+    if (caps.indexed) caps.indexedOrders = caps.orders;
+}
+
+std::string Page_Beside(std::string_view page, std::string_view name) {
+    std::string directory, own;
+    DirAcces_ExcludePath(page, directory, own);
+    return DirAcces_IncludePath(directory, name);
+}
+
+bool Page_Finds(std::string_view page, std::string_view name) {
+    return name.empty() || DirAcces_Access(Page_Beside(page, name), AccessMode::Exists);
+}
+
+std::string Page_FilePart(std::string_view path) {
+    return std::string(path.substr(path.rfind('/') + 1));
 }
 
 void Page_BlankLinework(SScan& indices, std::int32_t width) {

@@ -1,4 +1,4 @@
-// What the pages of TIFF/IT and Scitex have in common: their options, and linework laid over a picture.
+// What the pages of TIFF/IT and Scitex have in common: options, names, and linework laid over a picture.
 #pragma once
 
 #include "image/SScan.h"
@@ -25,6 +25,12 @@ struct PageOptions {
     std::vector<double> enlargementColour;
 };
 PageOptions PageOptions_Parse(std::string_view text);
+void Page_Capabilities(SImageAccess access, std::string_view options, SImageCaps& caps); // of their drivers
+
+// The files of components.
+std::string Page_Beside(std::string_view page, std::string_view name);
+bool Page_Finds(std::string_view page, std::string_view name); // beside it; also when there is no name
+std::string Page_FilePart(std::string_view path);
 
 void Page_BlankLinework(SScan& indices, std::int32_t width);
 

@@ -43,27 +43,27 @@ const SImageFormat* SImage_FormatOf(SImageFormatCode code) {
     case NullDevice:
         return &SInull_format;
     case NgsCT:
-        return nullptr; // &SIngsct_format
+        return &SIngsct_format;
     case NgsPC:
-        return nullptr; // &SIngspc_format
+        return &SIngspc_format;
     case NgsLW:
-        return nullptr; // &SIngslw_format
+        return &SIngslw_format;
     case SciFP:
-        return nullptr; // &SIsciFP_format
+        return &SIsciFP_format;
     case UfsFP:
-        return nullptr; // &SIufsFP_format
+        return &SIufsFP_format;
     case SciCT:
-        return nullptr; // &SIsciCT_format
+        return &SIsciCT_format;
     case SciLW:
     case SciExtendedLW:
-        return nullptr; // &SIsciLW_format
+        return &SIsciLW_format;
     case UfsCT:
-        return nullptr; // &SIufsCT_format
+        return &SIufsCT_format;
     case UfsLW:
     case UfsExtendedLW:
-        return nullptr; // &SIufsLW_format
+        return &SIufsLW_format;
     case NativeCT:
-        return nullptr; // &SInatiCT_format
+        return &SInatiCT_format;
     case Extern:
         return &SIextern_format;
     case TitCT:

@@ -60,16 +60,6 @@ std::string InCase(std::string text, char (*convert)(char)) {
     return text;
 }
 
-std::string FilePart(std::string_view path) {
-    return std::string(path.substr(path.rfind('/') + 1));
-}
-
-std::string Beside(std::string_view page, std::string_view name) {
-    std::string directory, own;
-    DirAcces_ExcludePath(page, directory, own);
-    return DirAcces_IncludePath(directory, name);
-}
-
 std::string ComponentName(const TitTagList& tags) {
     return std::string(
         StringOp_Stripped(STitHDR_TagAssign(STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION))));
@@ -93,7 +83,7 @@ Owned<SImage> SearchComponent(std::string_view page, const std::string& name, bo
         for (std::string spelling : {name, InCase(name, StringOp_Lower), InCase(name, StringOp_Upper)}) {
             for (const bool underscores : {false, true}) {
                 if (underscores) std::ranges::replace(spelling, ' ', '_');
-                for (const std::string& place : {spelling, Beside(page, spelling)}) {
+                for (const std::string& place : {spelling, Page_Beside(page, spelling)}) {
                     for (const std::string& ending :
                          {std::string(), suffix, InCase(suffix, StringOp_Upper)}) {
                         std::string path = place;
@@ -221,7 +211,7 @@ bool ReadComponent(std::string_view name, ByteOrder& order, TitTagList& tags) {
     order = file.order;
     STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_XPOSITION, TIFF_RATIONAL, {0}));
     STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_YPOSITION, TIFF_RATIONAL, {0}));
-    STitHDR_AddASCIITag(tags, TIFFTAG_IMAGEDESCRIPTION, FilePart(name));
+    STitHDR_AddASCIITag(tags, TIFFTAG_IMAGEDESCRIPTION, Page_FilePart(name));
     STitHDR_AddShortOrLongTag(tags, TIFFTAG_STRIPOFFSETS, TIFF_LONG, 0);
     return true;
 }
@@ -231,7 +221,7 @@ TitTagList PageTags(std::string_view name, const TitTagList& component) {
     const auto copy = [&](std::uint16_t tag, std::uint16_t type, double otherwise = 0) {
         STitHDR_AddTag(tags, STitHDR_CreateTag(tag, type, {STitHDR_Value(component, tag, otherwise)}));
     };
-    std::string title = FilePart(name);
+    std::string title = Page_FilePart(name);
     SFilMisc_StripAnySuffix(title);
     STitHDR_AddShortOrLongTag(tags, TIFFTAG_SUBFILETYPE, TIFF_LONG, 8);
     STitHDR_AddShortOrLongTag(tags, TIFFTAG_OSUBFILETYPE, TIFF_SHORT, 32768);
@@ -333,15 +323,12 @@ bool STitFP_GetSubImages(std::string_view name, bool resolve, std::string& ctNam
         if (STitHDR_IsOfKind(tags, TitVariant::LW) || STitHDR_IsOfKind(tags, TitVariant::HC))
             lwName = ComponentName(tags);
     }
-    const auto there = [&](const std::string& part) {
-        return part.empty() || DirAcces_Access(Beside(path, part), AccessMode::Exists);
-    };
-    if (!resolve || (there(ctName) && there(lwName))) return true;
+    if (!resolve || (Page_Finds(path, ctName) && Page_Finds(path, lwName))) return true;
 
     TitImage image;
     if (const auto page = STitFP_Open(path, "", false, image)) {
-        if (page->contone.image) ctName = FilePart(page->contone.image->name);
-        if (page->linework.image) lwName = FilePart(page->linework.image->name);
+        if (page->contone.image) ctName = Page_FilePart(page->contone.image->name);
+        if (page->linework.image) lwName = Page_FilePart(page->linework.image->name);
     }
     return true;
 }

@@ -1,6 +1,7 @@
 // TIFF/IT final pages, which are only read. With the option L a page is indexed linework.
 #include "base/messages/Debug.h"
 #include "formats/common/LineworkFile.h"
+#include "formats/common/PageCombiner.h"
 #include "formats/drivers/Drivers.h"
 #include "formats/drivers/tiff/SITitParts.h"
 #include "formats/tiffit/STitFP.h"
@@ -53,15 +54,10 @@ bool SITitFP_Create(SImage&, std::string_view) {
     return false;
 }
 
-void SITitFP_Capabilities(SImageAccess, std::string_view options, SImageCaps& caps) {
-    caps.indexed = options.find(":L") != npos;
-    if (caps.indexed) caps.indexedOrders = caps.orders;
-}
-
 } // namespace
 
 constinit const SImageFormat SITitFP_format{.reads = {SImageScanOrder::TopBottom},
                                             .maxChannels = STitHDR_mostChannels,
                                             .open = SITitFP_Open,
                                             .create = SITitFP_Create,
-                                            .inquire = SITitFP_Capabilities};
+                                            .inquire = Page_Capabilities};
