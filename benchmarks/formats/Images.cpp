@@ -6,6 +6,7 @@
 #include "image/storage/STileFil.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <random>
 #include <string>
 #include <unistd.h>
@@ -84,6 +85,18 @@ const Row mapped("formats: rows of a mapped QIF image", "memcpy", 3, [] {
                     std::memcpy(row, &bytes[line * width], noise.scan->length);
                     Keep(row[0]);
                 }
+            });
+});
+
+const Row scitex("formats: rows of a Scitex picture", "read() of its bytes", 1.25, [] {
+    const Noise noise(".sct");
+    std::vector<std::uint8_t> row(std::size_t{width} * channels);
+    Compare([&] { noise.ReadAll(); },
+            [&] {
+                const int file = open(noise.name.c_str(), O_RDONLY);
+                Require(file >= 0, "cannot open the picture");
+                while (read(file, row.data(), row.size()) > 0) Keep(row[0]);
+                close(file);
             });
 });
 

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr std::int32_t previewSides[] = {96, 960};
+constexpr std::int32_t leastSide = 2; // that the scaler makes
 
 // The name itself when there is no such file.
 std::string Existing(std::string_view name) {
@@ -19,7 +20,9 @@ std::string Existing(std::string_view name) {
 
 NGSImage PreviewOf(const SImage& image, std::int32_t side) {
     const double scale = static_cast<double>(side) / std::max(image.horiRes, image.vertRes);
-    const auto scaled = [&](std::int32_t size) { return std::max(static_cast<std::int32_t>(size * scale + 0.5), 1); };
+    const auto scaled = [&](std::int32_t size) {
+        return std::max(static_cast<std::int32_t>(size * scale + 0.5), leastSide);
+    };
     return {scaled(image.horiRes), scaled(image.vertRes), image.linesCMx * scale, image.linesCMy * scale};
 }
 
@@ -50,7 +53,8 @@ bool SIngs_GivenUp(const SImage& image) {
 void SIngs_Remove(std::string_view name, std::string_view) {
     const std::string_view stem = name.substr(0, name.find_last_of(".-"));
     for (const std::int32_t side : previewSides)
-        DirAcces_RemoveFile(Existing(std::string(stem) + SNGSct_CreateName("", SNGSpc_suffix, side, side).fullName));
+        DirAcces_RemoveFile(
+            Existing(std::string(stem) + SNGSct_CreateName("", SNGSpc_suffix, side, side).fullName));
     DirAcces_Remove(Existing(name));
 }
 
@@ -62,7 +66,8 @@ bool NGSPreviews::Begin(SImage& image, const std::string& name, const SImageLUT*
         SImage_NewFileInPlace(image, SNGSct_CreateName(name, SNGSpc_suffix, side, side).fullName);
         std::string own = name;
         Preview preview{.file = SNGSpc_Create(own, small),
-                        .scaler = ScaleImg_Create(image.horiRes, image.vertRes, small.width, small.height, lut ? 1 : 4,
+                        .scaler = ScaleImg_Create(image.horiRes, image.vertRes, small.width, small.height,
+                                                  lut ? 1 : 4,
                                                   lut ? ScalQImgMethod::Nearest : ScalQImgMethod::Smooth),
                         .indices = SScan_Create(1, width, true),
                         .colours = SScan_Create(4, width, false),

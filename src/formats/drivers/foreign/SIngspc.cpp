@@ -8,7 +8,9 @@ class File : public SImageFile {
 public:
     File() { padded = false; }
 
-    bool Read(SImage&, const SImageSpan& span, SScan& scan) override { return SNGSpc_GetScan(*file, span.y, scan); }
+    bool Read(SImage&, const SImageSpan& span, SScan& scan) override {
+        return SNGSpc_GetScan(*file, span.y, scan);
+    }
     bool Skip(SImage&, const SImageSpan&) override { return true; }
     bool Write(SImage&, const SImageSpan& span, const SScan& scan) override {
         return SNGSpc_PutScan(*file, span.y, scan);

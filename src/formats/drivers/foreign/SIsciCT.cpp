@@ -55,8 +55,9 @@ bool Open(SImage& image, std::string_view text, SSciCTOptions options) {
 }
 
 bool SIsciCT_Open(SImage& image, std::string_view options) {
-    return Open(image, options,
-                {.headerOffset = SIsci_HeaderOffset(options), .noPlacement = std::exchange(sciNoFLYT, false)});
+    return Open(
+        image, options,
+        {.headerOffset = SIsci_HeaderOffset(options), .noPlacement = std::exchange(sciNoFLYT, false)});
 }
 
 bool SIufsCT_Open(SImage& image, std::string_view options) {

@@ -150,11 +150,18 @@ NGSHeader NGS_NewHeader(const NGSKind& kind, std::string_view shortName, const N
 }
 
 void SNGSct_DumpHeader(std::string_view name, const NGSHeader& header) {
-    constexpr std::pair<const char*, NGSField> fields[] = {
-        {"numpixels", Pixels},       {"numlines", Lines},           {"length", Length},
-        {"breadth", Breadth},        {"pixelresn", PixelResolution}, {"lineresn", LineResolution},
-        {"numpixpad", StoredPixels}, {"numlinespad", StoredLines},  {"pixdepth", PixelDepth},
-        {"orientation", Orientation}, {"value0", Value0},           {"value100", Value100}};
+    constexpr std::pair<const char*, NGSField> fields[] = {{"numpixels", Pixels},
+                                                           {"numlines", Lines},
+                                                           {"length", Length},
+                                                           {"breadth", Breadth},
+                                                           {"pixelresn", PixelResolution},
+                                                           {"lineresn", LineResolution},
+                                                           {"numpixpad", StoredPixels},
+                                                           {"numlinespad", StoredLines},
+                                                           {"pixdepth", PixelDepth},
+                                                           {"orientation", Orientation},
+                                                           {"value0", Value0},
+                                                           {"value100", Value100}};
     Debug_WriteStringLn(name);
     if (header.Number(Magic) != magic) return Debug_WriteStringLn("--> bad magic number !");
     for (const auto& [label, field] : fields) {

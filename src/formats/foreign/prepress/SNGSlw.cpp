@@ -14,8 +14,8 @@ namespace {
 using Colour = std::array<std::uint8_t, 4>;
 
 enum class Coding : std::uint8_t {
-    PC, // a byte for the colour and one for the length
-    PI1, // two colours: one byte for both
+    PC,   // a byte for the colour and one for the length
+    PI1,  // two colours: one byte for both
     Greys // not known
 };
 
@@ -72,7 +72,8 @@ bool ReadStoredColours(SNGSlw& file) {
     file.colours = std::clamp<std::size_t>(file.header.Number(Colours), 1, file.table.size());
     file.table[0].fill(254);
     for (std::size_t i = 1; i < file.colours; ++i) {
-        for (std::size_t ink = 0; ink < 4; ++ink) file.table[i][ink] = values[stored[i * entrySize + inksAt + ink]];
+        for (std::size_t ink = 0; ink < 4; ++ink)
+            file.table[i][ink] = values[stored[i * entrySize + inksAt + ink]];
     }
     if (Colour& last = file.table[file.colours - 1]; file.colours > 1 && last == file.table[0])
         --last[2]; // or it would pass for the background

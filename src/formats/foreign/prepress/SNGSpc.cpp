@@ -73,7 +73,8 @@ bool SNGSpc_PutScan(SNGSpc& file, std::int32_t row, const SScan& scan) {
     SNoisDit &eightLevels = *ditherers->eightLevels, &fourLevels = *ditherers->fourLevels;
     for (std::size_t x = 0; x < width; ++x) {
         const auto ink = [&](std::size_t channel) { return 255 - scan.channels[channel][x]; };
-        const int black = scan.channelCount > 3 ? std::max(ink(3) - std::min({ink(0), ink(1), ink(2)}), 0) : 0;
+        const int black =
+            scan.channelCount > 3 ? std::max(ink(3) - std::min({ink(0), ink(1), ink(2)}), 0) : 0;
         const int cyan = SNoisDit_ScaleAndDither(eightLevels, std::min(ink(0) + black, 255));
         const int magenta = SNoisDit_ScaleAndDither(eightLevels, std::min(ink(1) + black, 255));
         const int yellow = SNoisDit_ScaleAndDither(fourLevels, std::min(ink(2) + black, 255));

@@ -64,8 +64,8 @@ Owned<SImage> SearchComponent(std::string_view page, const std::string& name, co
 bool OpenComponents(SSciFP& page, std::string_view name, const SciPage& stated) {
     const std::string_view suffix = SFilMisc_SuffixOf(name);
     const bool onDisk = suffix.starts_with(".X") || suffix.starts_with(".x");
-    page.linework =
-        SearchComponent(name, stated.lwName, onDisk ? Kind{".Xlw", UfsExtendedLW} : Kind{".Slw", SciExtendedLW});
+    page.linework = SearchComponent(name, stated.lwName,
+                                    onDisk ? Kind{".Xlw", UfsExtendedLW} : Kind{".Slw", SciExtendedLW});
     if (!page.linework) return false;
     page.contone = SearchComponent(name, stated.ctName, onDisk ? Kind{".Xct", UfsCT} : Kind{".Sct", SciCT});
     return bool(page.contone);

@@ -99,8 +99,8 @@ void Free(SSciLW* file) noexcept {
     FreeRecord(file);
 }
 
-Owned<SSciLW> SSciLW_Open(std::string_view name, std::int64_t headerOffset, SSciLWFlags flags, SciImage& image,
-                          std::size_t& colours) {
+Owned<SSciLW> SSciLW_Open(std::string_view name, std::int64_t headerOffset, SSciLWFlags flags,
+                          SciImage& image, std::size_t& colours) {
     SSciLW_done = false;
     const std::string_view suffix = SFilMisc_SuffixOf(name);
     const SciPlace place = suffix == ".xlw" || suffix == ".Xlw" ? SciPlace::Disk : SciPlace::PlainFile;

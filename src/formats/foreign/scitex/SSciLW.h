@@ -24,8 +24,8 @@ enum class SSciLWFlags : bool {
 };
 
 // The sign of the header's offset doesn't count. The colours include number 0.
-Owned<SSciLW> SSciLW_Open(std::string_view name, std::int64_t headerOffset, SSciLWFlags flags, SciImage& image,
-                          std::size_t& colours);
+Owned<SSciLW> SSciLW_Open(std::string_view name, std::int64_t headerOffset, SSciLWFlags flags,
+                          SciImage& image, std::size_t& colours);
 
 // The file is written under the path, and its header tells the name.
 Owned<SSciLW> SSciLW_Create(std::string_view path, std::string_view name, const SciImage& image,

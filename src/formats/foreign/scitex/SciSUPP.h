@@ -67,7 +67,7 @@ bool SciSUPP_CreateParamBlock(SciRecord& record, std::int32_t width, std::int32_
 bool SciSUPP_CreateParamBlockLW(SciRecord& record, std::int32_t width, std::int32_t height,
                                 std::uint8_t colours, double resolution);
 
-struct SciParamBlock { // as it is stored, in either form
+struct SciParamBlock {      // as it is stored, in either form
     std::uint8_t units = 0; // 0: millimetres
     std::uint8_t separations = 0;
     std::uint16_t mask = 0;

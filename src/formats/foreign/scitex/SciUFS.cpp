@@ -30,8 +30,7 @@ bool Matches(std::string_view wanted, std::string_view name, bool directory) {
         wanted.remove_suffix(1);
         if (!directory && !wanted.empty()) name = name.substr(0, wanted.size());
     }
-    return wanted == name ||
-           std::ranges::equal(wanted, name, {}, [](char c) { return c == '_' ? ' ' : c; });
+    return wanted == name || std::ranges::equal(wanted, name, {}, [](char c) { return c == '_' ? ' ' : c; });
 }
 
 } // namespace
