@@ -48,10 +48,12 @@ bool IsAreaPlotted(TarvEngraving& job) {
     return TarvBox_AllBuffersPlotted(job.box);
 }
 
-// TRUE when no beam burns any more: the board has paused, or has come to the end of the area.
+// TRUE when no beam burns any more: the board has paused, or has come to the end of the area. One that waits
+// for late data has its order already, and goes on when the data are there and the job runs.
 bool BringBoardToRest(TarvEngraving& job) {
     constexpr int patience = 100; // passes in which a board that has taken the pause doesn't show it
-    if (!TarvBox_PauseEngraving(job.box)) {
+    const bool ownPause = !job.fill.pausedForData;
+    if (ownPause && !TarvBox_PauseEngraving(job.box)) {
         const Owned<FVmessage> refusal = TarvBox_GetLastError(job.box);
         if (IsAreaPlotted(job)) return true;
         FVlog_LogMessage(FVlog_log, refusal);
@@ -65,7 +67,7 @@ bool BringBoardToRest(TarvEngraving& job) {
             if (IsAreaPlotted(job)) return true;
             ++passes;
         } else if (plot.stopState != TarvStopUnderWay) {
-            job.boardPaused = true;
+            job.boardPaused = ownPause;
             return true;
         }
         if (!TarvEngraving_WaitPass(job, status)) return false;
@@ -74,7 +76,7 @@ bool BringBoardToRest(TarvEngraving& job) {
     TarvEngraving_LogMessage(FVmessageCategory::Error, FVmessage_noNumber,
                              "The TarvBox has not paused the engraving (plot state = %s)",
                              std::int32_t{plot.state});
-    TarvBox_ResumeEngraving(job.box); // or it might pause later, under a job that runs
+    if (ownPause) TarvBox_ResumeEngraving(job.box); // or it might pause later, under a job that runs
     return false;
 }
 
@@ -349,9 +351,7 @@ void TarvEngraving_Pause(TarvEngraving* job, bool external) {
     job->status = FVstatusCode::Interrupting;
     LogInterrupting();
 
-    // The board stands already between two areas, and while it waits for late data: then it goes on when the
-    // data are there and the job runs.
-    if (!job->fill.started || job->fill.pausedForData || BringBoardToRest(*job))
+    if (!job->fill.started || BringBoardToRest(*job)) // between two areas it stands already
         PauseMachine(*job, external);
     else if (job->cancelMode == TarvCancelMode::None)
         job->status = FVstatusCode::Running;
@@ -364,11 +364,13 @@ bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job) {
 
 void TarvEngraving_Resume(TarvEngraving* job) {
     if (!job || job->status != FVstatusCode::Suspended || job->resuming) return;
-    if (!FVmachine_IsConnected(job->machine))
-        return; // who asked has gone; the next one must not get the task
     TarvEngraving_LogMessage(FVmessageCategory::Info, 8, "Resuming engraving...");
+    Owned<TarvTask> task = TarvTask_CreateResumeEngraving(job->ruz);
+    TarvTask_Start(task, job->machine);
+    // Who asked has gone, or reads no more. The next front-end must not get the task.
+    if (TarvTask_Status(task) == TarvTaskStatus::Created) return;
     job->resuming = true;
-    const bool ready = RunTask(*job, TarvTask_CreateResumeEngraving(job->ruz));
+    const bool ready = RunTask(*job, std::move(task));
     job->resuming = false;
     if (!ready) return;
     if (job->boardPaused && !TarvBox_ResumeEngraving(job->box)) {

@@ -284,6 +284,9 @@ bool Pass::FeedBoard() {
         Utility_Delay(10);
         if (!job_.fill.started || job_.status != FVstatusCode::Running) return true;
         withoutBuffer_ += 10;
+        bool failed = false; // a start that was refused late shows in no count
+        if (counted && withoutBuffer_ % 1000 == 0) TarvBox_AllBuffersPlotted(job_.box, &failed);
+        if (failed) return false;
         if (withoutBuffer_ <= longestWaitForBuffer * 1000) return true;
         TarvEngraving_LogMessage(FVmessageCategory::Error, 6, "No free TarvBox buffer within %s seconds",
                                  longestWaitForBuffer);

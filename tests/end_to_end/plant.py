@@ -7,6 +7,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import time
 
 from standins.drum import drum, record
 from standins.frontend import configuration
@@ -97,6 +98,13 @@ class Plant:
 
     def log(self):
         return self._read("var", "TarvBoxServer.log")
+
+    def clock(self):
+        """Seconds for the server's reactions: without the test's own work, and what a busy computer adds."""
+        def times(process):
+            with open(f"/proc/{process}/schedstat", encoding="ascii") as source:
+                return [int(word) / 1e9 for word in source.read().split()[:2]]      # at work, and in line for it
+        return time.monotonic() - sum(times("self")) - times(self.process.pid)[1]
 
     # What the operator does
 

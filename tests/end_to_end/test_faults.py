@@ -101,11 +101,12 @@ class Faults(unittest.TestCase):
         self.assertEqual(self.plant.differences(job), [])
 
     def test_a_start_that_the_board_refuses(self):
-        self.start_plant("refuse:0x306:1:0x9003 refuse:0x306:2:0x9003")
-        for lines in (20, 300):     # with all of its buffers, and with a full ring
+        self.start_plant(" ".join(f"refuse:0x306:{count}:0x9003" for count in (1, 2, 3, 4))
+                         + " delay:0x306:3:800 delay:0x306:4:800")
+        for lines in (20, 300) * 2:     # with all of its buffers, and with a full ring; at once, and late
             self.front_end.messages.clear()
             self.assertFalse(self.plant.engrave(build(noise(lines))))
-            self.assertIn("PlotStart failed", self.front_end.errors()[0])
+            self.assertIn("PlotStart failed", " ".join(self.front_end.errors()))
         self.assertTrue(self.plant.engrave(build(noise(20))))
 
     def test_a_reference_run_that_takes_too_long(self):

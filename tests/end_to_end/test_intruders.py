@@ -7,7 +7,7 @@ import struct
 import time
 import unittest
 
-from plant import ORDERLY, Plant
+from plant import ORDERLY, PATIENCE, Plant
 
 from area_jobs import build, noise
 from standins.frontend.frontend import DATA_PORT, PORT
@@ -92,7 +92,7 @@ class Intruders(unittest.TestCase):
             with self.subTest(name):
                 since = len(self.plant.log())
                 self.connect(PORT, data).close()
-                deadline = time.monotonic() + 10
+                deadline = time.monotonic() + PATIENCE
                 refusal = re.compile("(?i)cannot|unknown|missing|illegal|failed|error")
                 while not refusal.search(self.plant.log(), since) and time.monotonic() < deadline:
                     time.sleep(0.01)

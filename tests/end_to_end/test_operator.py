@@ -46,10 +46,10 @@ class Operator(unittest.TestCase):
             with self.subTest(state):
                 self.start(state=state)
                 stops = self.plant.events().count("STOP")
-                began = time.monotonic()
+                began = self.plant.clock()
                 self.front_end.stop(emergency=True)
                 self.plant.wait(lambda: self.plant.events().count("STOP") > stops)
-                self.assertLess(time.monotonic() - began, 1)
+                self.assertLess(self.plant.clock() - began, 1)
                 self.assertFalse(self.plant.finish())
                 after = self.plant.events()[::-1]
                 self.assertFalse(MOTION & set(after[:after.index("STOP")]))
@@ -118,6 +118,23 @@ class Operator(unittest.TestCase):
         self.front_end.hold = set()
         self.assertTrue(self.plant.finish())
         self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_resume_whose_task_never_reached_its_front_end(self):
+        """That one reads nothing, until there is no room for the task, and then it is gone."""
+        self.start_plant()
+        self.start(300, "suspended")
+        for name, count in (("x" * 120, 30000), ("x", 3000)):       # each is answered with its name
+            for _ in range(count):
+                self.front_end.send(name)
+            time.sleep(2)
+        self.front_end.send("resumeEngraving")
+        deadline = time.monotonic() + PATIENCE
+        while "Resuming engraving" not in self.plant.log() and time.monotonic() < deadline:
+            time.sleep(0.1)
+        self.front_end = self.plant.replace_front_end()
+        self.plant.wait(self.front_end.state)
+        self.front_end.wait(timeout=0.5)
+        self.assertEqual((self.front_end.state(), "RESU" in self.plant.events()), ("suspended", False))
 
     def test_a_job_waits_for_a_front_end(self):
         self.start_plant()

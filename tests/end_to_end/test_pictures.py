@@ -1,15 +1,20 @@
 """Whatever a job asks for, the drum receives exactly that."""
+import glob
+import os
 import struct
+import subprocess
+import sys
 import unittest
 
 from plant import ORDERLY, Plant
 
-from area_jobs import JOBS, REFUSED, build, noise
+from area_jobs import JOBS, PIXELS, REFUSED, WIDTH, build, noise
 from standins.job import jobs
 from standins.job.chart import chart
 from standins.job.ruz import REPEAT_FILE
 
 TWICE = {"TrackRepeat": 2, "TrackRepeatMode": REPEAT_FILE}
+TILE_READER = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "image", "storage", "read_tile_file.py")
 
 
 def blank_before_a_picture(**parameters):
@@ -22,6 +27,22 @@ def blank_before_a_picture(**parameters):
 
 
 class Pictures(unittest.TestCase):
+    def test_the_debug_image_shows_the_lines_and_goes_with_a_stop(self):
+        lines = noise(5, -100, 7, grey=True)
+        with Plant(rpm=60, environment={"QL_FOTRAVO_DEBUG": "1"}) as plant:
+            self.assertTrue(plant.engrave(build(lines, {"coding": 1})))
+            (image,) = glob.glob(plant.path("tmp", "fotravo.debug", "*"))
+            self.assertIn(image, plant.log())
+            height = len(lines) + 1     # the first rotation only gets up to speed
+            pixels = subprocess.check_output([sys.executable, TILE_READER, image, "0", "0", str(PIXELS), str(height)])
+            rows = [bytes(255 - value for value in pixels[row * PIXELS:][:WIDTH]) for row in range(height)]
+            self.assertEqual(rows[::-1], [bytes(WIDTH), *lines])
+            plant.front_end.start_job(build(noise(3000)).stream())
+            plant.wait_for_state("running")
+            plant.front_end.stop()
+            self.assertFalse(plant.finish())
+            self.assertEqual((os.listdir(os.path.dirname(image)), plant.output()), ([], ""))
+
     def test_every_kind_of_job(self):
         cases = {**JOBS, **REFUSED, "Chart": (lambda: jobs.from_picture(chart(150, True), MultiChannel=2), {}),
                  "BlankBeforeAPicture": (blank_before_a_picture, {}),

@@ -19,10 +19,11 @@ class Stalling(unittest.TestCase):
     """Ten rotations a second, so that half of the buffers last 6.5 s."""
 
     simulated = False
+    faults = "refuse:0x505:*2:0xC000"
 
     def setUp(self):
         self.plant = self.enterContext(Plant(speed=100, rpm=6, patient=False, simulated=self.simulated,
-                                             environment={"EMULATED_BOARD_FAULTS": "refuse:0x505:*2:0xC000"}))
+                                             environment={"EMULATED_BOARD_FAULTS": self.faults}))
         self.front_end = self.plant.front_end
 
     def start(self, job):
@@ -111,13 +112,28 @@ class Stalls(Stalling):
         self.start(build(noise(HALF + 5)))
         self.plant.wait_for_state("running")
         self.front_end.wait(timeout=0.5)        # the server waits for a line now
-        began = time.monotonic()
+        began = self.plant.clock()
         self.front_end.stop(emergency=True)
         self.plant.wait(lambda: self.plant.events()[-1] in ("STOP", "HALT"))
-        self.assertLess(time.monotonic() - began, 1)
+        self.assertLess(self.plant.clock() - began, 1)
         self.assertFalse(self.plant.finish())
         # The board would have refused one more buffer.
         self.assertEqual(self.front_end.errors(), ["Canceling engraving...", "Engraving part failed"])
+
+
+class StallsOfABoardThatDoesNotShowItsPause(Stalling):
+    faults = "answer:0x311:*1:2"
+
+    def test_it_is_not_called_suspended(self):
+        job = build(noise(2 * HALF + 4))
+        self.start(job)
+        self.plant.wait_for_message("paused shortly")
+        self.front_end.send("pauseEngraving")
+        self.plant.wait(lambda: self.front_end.state() == "suspended" or "has not paused" in self.plant.log())
+        self.assertNotEqual(self.front_end.state(), "suspended")
+        self.late = False
+        self.assertTrue(self.plant.finish())        # nor was it resumed before its data had come
+        self.assertEqual(self.plant.differences(job), [])
 
 
 class Trickles(unittest.TestCase):
@@ -137,8 +153,8 @@ class Trickles(unittest.TestCase):
         begun = self.sent
         self.plant.wait(lambda: self.sent > begun + 100)
         self.plant.front_end.stop(emergency=True)
-        asked = self.sent
-        self.plant.wait(lambda: stopped() or self.sent > asked + 500)
+        asked = self.plant.clock()
+        self.plant.wait(lambda: stopped() or self.plant.clock() > asked + 1)
         self.assertTrue(stopped())
 
     def test_a_sender(self):

@@ -210,6 +210,14 @@ TEST(ScanOps, FindsWhatIsNotWhite) {
     for (const auto& c : cases) EXPECT_EQ(ScanOps_IsWhite(BitsOf(c.bits), 0, 0), c.white);
 }
 
+TEST(ScanOps, TheFirstWhiteScanLeavesTheScratchBufferToItsUser) {
+    ScanOps_SetNeededTmpBufferSize(1000000);
+    ScanOps_tmpBuffer[999999] = 7;
+    EXPECT_TRUE(ScanOps_WhiteScan());
+    ASSERT_GE(ScanOps_tmpBufferSize, 1000000u);
+    EXPECT_EQ(ScanOps_tmpBuffer[999999], 7);
+}
+
 TEST(ScanOps, SharedBuffers) {
     ScanOps_Body();
     EXPECT_EQ(ScanOps_WhiteScan()->channels[0][ScanOps_plainSize - 1], 255);

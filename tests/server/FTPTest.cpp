@@ -33,7 +33,7 @@ protected:
                     nullptr);
             ::_exit(127);
         }
-        for (int i = 0; i < 500 && !Listens(); ++i)
+        for (int i = 0; i < 3000 && !Listens(); ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
         ASSERT_TRUE(Listens());
     }

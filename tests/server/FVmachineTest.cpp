@@ -8,6 +8,7 @@
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
 #include "server/protocol/FVrequest.h"
+#include "support/Waiting.h"
 
 #include <gtest/gtest.h>
 
@@ -77,16 +78,17 @@ protected:
     }
     void TearDown() override { FVlog_log = nullptr; }
 
-    // The names of the requests that one pass serves.
+    // The names of the requests that one pass serves. On a busy computer a pass may run out of time: then
+    // the next one goes on.
     Texts serve() {
         Texts names;
         Owned<FVrequest> request;
-        while (FVmachine_ReceiveRequest(machine, request)) {
-            std::string name;
-            FVrequest_GetName(request, name);
-            names.push_back(name);
+        for (;;) {
+            const auto start = std::chrono::steady_clock::now();
+            for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name))
+                FVrequest_GetName(request, name);
+            if (std::chrono::steady_clock::now() - start < 50ms) return names;
         }
-        return names;
     }
 
     // One pass of the main loop.
@@ -203,7 +205,7 @@ TEST_F(Link, NeverWaitsForTheRestOfARequest) {
     FrontEnd frontEnd;
     const std::string big = "big bytes=b200000:" + std::string(200000, 'x'); // more than a connection buffers
     const std::string frame = Frame(big);
-    const auto start = std::chrono::steady_clock::now();
+    const WaitingTime waited;
     for (const std::size_t end : {2UL, 3UL, 4UL, 100UL, 70000UL, frame.size() - 1}) {
         static std::size_t begin = 0;
         frontEnd.sendBytes(frame.substr(begin, end - begin));
@@ -211,7 +213,7 @@ TEST_F(Link, NeverWaitsForTheRestOfARequest) {
         EXPECT_EQ(serve(), Texts{});
         EXPECT_EQ(serve(), Texts{});
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_LT(waited.elapsed(), 500ms);
     frontEnd.sendBytes("x" + Frame("next").substr(0, 5));
     Owned<FVrequest> request;
     ASSERT_TRUE(FVmachine_ReceiveRequest(machine, request));
@@ -255,7 +257,7 @@ TEST_F(Link, AFloodLeavesTimeForOtherWork) {
     Texts names;
     int passes = 0;
     while ((names.empty() || names.back() != "last") && passes < 1000) {
-        const auto start = std::chrono::steady_clock::now();
+        const std::size_t before = names.size();
         Owned<FVrequest> request;
         for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name)) {
             FVrequest_GetName(request, name);
@@ -263,7 +265,7 @@ TEST_F(Link, AFloodLeavesTimeForOtherWork) {
             while (std::chrono::steady_clock::now() < busy) {
             }
         }
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 200ms);
+        EXPECT_LE(names.size() - before, 501U); // 50 ms of them
         ++passes;
     }
     EXPECT_EQ(names.size(), 2001U);
@@ -276,20 +278,21 @@ TEST_F(Link, AFrontEndThatDoesntReadHoldsNobodyUp) {
     pass(frontEnd);
     const Owned<FVmessage> message =
         FVmessage_Create(FVmessageCategory::Info, "Test", FVmessage_noNumber, std::string(1000, 'x'));
-    const auto start = std::chrono::steady_clock::now();
+    const WaitingTime waited;
     for (int i = 0; i < 20000; ++i) FVmachine_SendMessage(machine, message); // 40 MB
     status.box.advance.currentPos = 5;
     FVmachine_SendStatus(machine, status);
     FVmachine_SetSignal(machine, FVsignal::LaserStop, true);
     FVmachine_SendSignals(machine);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(waited.elapsed(), 2s);
 
     // When it reads again it gets whole requests, and only messages were left out.
     int messages = 0, statuses = 0, signals = 0;
-    while (statuses == 0 || signals == 0) {
+    for (int passes = 0; statuses == 0 || signals == 0; ++passes) {
+        ASSERT_LT(passes, 10000);
         FVmachine_SendSignals(machine);
         const Texts texts = pass(frontEnd);
-        ASSERT_LT(std::chrono::steady_clock::now() - start, 20s);
+        if (texts.empty()) std::this_thread::sleep_for(1ms);
         for (const std::string& text : texts) {
             messages += text.starts_with("setMessage category=S1:I text=S1000:xxx");
             statuses += text == "setStatus advancePositionSteps=c5";
@@ -311,12 +314,12 @@ TEST_F(Link, NoticesThatTheOtherComputerIsOff) {
         if (hasSomethingToSend) Socket_WriteInteger(*peer, 1);
         Socket_TryFlush(peer);
         const auto start = std::chrono::steady_clock::now();
-        while (Socket_GetConnStatus(peer) == SocketStatus::Open &&
-               std::chrono::steady_clock::now() - start < 20s) {
+        const WaitingTime waited;
+        while (Socket_GetConnStatus(peer) == SocketStatus::Open && waited.elapsed() < 20s) {
             Socket_Available(*peer);
             std::this_thread::sleep_for(10ms);
         }
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+        EXPECT_LT(waited.elapsed(), 5s);
         EXPECT_GT(std::chrono::steady_clock::now() - start, 1s);
         ASSERT_EQ(std::system("ip link set lo up"), 0);
     }

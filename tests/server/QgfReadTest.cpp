@@ -3,6 +3,7 @@
 #include "base/numbers/BTypes.h"
 #include "containers/streams/InputStream.h"
 #include "server/qgf/SQGFHandle.h"
+#include "support/Waiting.h"
 
 #include <algorithm>
 #include <chrono>
@@ -243,11 +244,11 @@ TEST(QgfRead, WaitsASecondForCodesThatAreLate) {
     auto qgf = SQGF_OpenFromStream(source, "");
     std::int32_t count = 0;
     const auto start = std::chrono::steady_clock::now();
+    const WaitingTime waited;
     EXPECT_TRUE(SQGF_SkipPending(qgf, true, count));
-    const auto waited = std::chrono::steady_clock::now() - start;
     EXPECT_EQ(count, 8);
-    EXPECT_GT(waited, std::chrono::milliseconds(900));
-    EXPECT_LT(waited, std::chrono::milliseconds(3000));
+    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+    EXPECT_LT(waited.elapsed(), std::chrono::milliseconds(3000));
 
     line.peer->send(Number(92) + "next");
     EXPECT_TRUE(SQGF_SkipPending(qgf, true, count));

@@ -6,6 +6,7 @@
 #include "ipc/Socket.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
+#include "support/Waiting.h"
 
 #include <gtest/gtest.h>
 
@@ -120,9 +121,9 @@ TEST_F(SimulatorLink, ConnectsAgain) {
 
     simulator = nullptr;
     service = nullptr;
-    const auto start = std::chrono::steady_clock::now();
+    const WaitingTime waited;
     EXPECT_TRUE(TarvBoxSimulator_StopEngraving(client));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_LT(waited.elapsed(), 10s);
     const std::string peer = "TarvBoxSimulator request ";
     EXPECT_EQ(logged,
               (Texts{peer + "allBuffersPlotted: no response within 3000 ms",

@@ -275,6 +275,17 @@ TEST(STileFil, MovesOnlyWhatIsThere) {
     EXPECT_EQ(STileFil_SetChannelAccess(*file, {6}), ChannelSet());
 }
 
+TEST(STileFil, CountsTheLevelsOfAFileThatBeganWithoutChannels) {
+    auto file = CreateFile(
+        {.width = 3, .height = 2, .channels = 0, .flags = {Flag::SeparateChannels, Flag::GreyCounts}});
+    ASSERT_EQ(STileFil_AddChannels(file, 1), 1);
+    STileFil_PutHScan(*file, 0, 0, 2, ScanOf({{0, 0}}));
+    STileFil_Close(file);
+    file = STileFil_Open("image.qtf", {});
+    const std::string counts = TagOf(file, "GREYLEVELCOUNT_0");
+    EXPECT_TRUE(counts.starts_with("2 0 ") && counts.ends_with(" 0 4")) << counts;
+}
+
 TEST(STileFil, TakesUpChannelsWhileItIsWritten) {
     auto file = CreateFile(
         {.width = 600, .height = 400, .channels = 1, .flags = {Flag::SeparateChannels, Flag::Overview}});
