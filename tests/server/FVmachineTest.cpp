@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -80,13 +81,15 @@ protected:
 
     // The names of the requests that one pass serves. On a busy computer a pass may run out of time: then
     // the next one goes on.
-    Texts serve() {
+    Texts serve(const std::function<void()>& answer = [] {}) {
         Texts names;
         Owned<FVrequest> request;
         for (;;) {
             const auto start = std::chrono::steady_clock::now();
-            for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name))
+            for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name)) {
                 FVrequest_GetName(request, name);
+                answer();
+            }
             if (std::chrono::steady_clock::now() - start < 50ms) return names;
         }
     }
@@ -190,12 +193,7 @@ TEST_F(Link, ServesWhatWasSentBeforeTheFrontEndWent) {
             status.box.advance.currentPos++;
             FVmachine_SendStatus(machine, status);
         }
-        Texts names;
-        Owned<FVrequest> request;
-        for (std::string name; FVmachine_ReceiveRequest(machine, request); names.push_back(name)) {
-            FVrequest_GetName(request, name);
-            FVmachine_SetLaserLampCurrent(machine, 1.0);
-        }
+        const Texts names = serve([this] { FVmachine_SetLaserLampCurrent(machine, 1.0); });
         EXPECT_EQ(names, (Texts{"one", "two", "stopEngraving", "four", "terminate"}));
         EXPECT_FALSE(FVmachine_IsConnected(machine));
     }
@@ -279,12 +277,17 @@ TEST_F(Link, AFrontEndThatDoesntReadHoldsNobodyUp) {
     const Owned<FVmessage> message =
         FVmessage_Create(FVmessageCategory::Info, "Test", FVmessage_noNumber, std::string(1000, 'x'));
     const WaitingTime waited;
-    for (int i = 0; i < 20000; ++i) FVmachine_SendMessage(machine, message); // 40 MB
+    // Some megabytes fill all buffers. No more than that: a front-end that takes nothing for 10 s is lost.
+    const Owned<FVrequest> large = FVrequest_Create("large", FVmachine_peerName);
+    FVrequest_AddParameter(large, "text", FVparameter_CreateString(std::string(30000, 'x')));
+    for (int i = 0; i < 20; ++i) FVmachine_SendMessage(machine, message);
+    for (int i = 0; FVmachine_SendRequest(machine, large, false); ++i) ASSERT_LT(i, 2000);
+    for (int i = 0; i < 500; ++i) FVmachine_SendMessage(machine, message);
     status.box.advance.currentPos = 5;
     FVmachine_SendStatus(machine, status);
     FVmachine_SetSignal(machine, FVsignal::LaserStop, true);
     FVmachine_SendSignals(machine);
-    EXPECT_LT(waited.elapsed(), 2s);
+    EXPECT_LT(waited.elapsed(), 500ms);
 
     // When it reads again it gets whole requests, and only messages were left out.
     int messages = 0, statuses = 0, signals = 0;
@@ -302,7 +305,7 @@ TEST_F(Link, AFrontEndThatDoesntReadHoldsNobodyUp) {
     EXPECT_EQ(statuses, 1);
     EXPECT_EQ(signals, 1);
     EXPECT_GT(messages, 10);
-    EXPECT_LT(messages, 20000);
+    EXPECT_LT(messages, 520);
 }
 
 TEST_F(Link, NoticesThatTheOtherComputerIsOff) {
