@@ -208,6 +208,20 @@ TEST(MetaImage, NeverReplacesItsPicture) {
     EXPECT_GT(deep, 0);
 }
 
+TEST(MetaImage, ReplacesAnOlderOverviewButNoOtherPicture) {
+    const Picture other = SomePicture(300, 200, 1);
+    for (const auto policy : {SMetaImgPolicy::Tiff, SMetaImgPolicy::MarkedTiff}) {
+        SMetaImg_SelectPolicy(policy);
+        SavePicture("x.tif", other);
+        Save("x.qif", SomePicture(400, 200, 1));
+        EXPECT_TRUE(LoadPicture("x.tif").bytes == other.bytes);
+
+        Save("y.qif", SomePicture(400, 200, 1));
+        Save("y.qif", SomePicture(1200, 200, 1));
+        EXPECT_EQ(LoadPicture("y.tif").width, 283);
+    }
+}
+
 TEST(MetaImage, MarksAndWrapsItsOverview) {
     SMetaImg_SelectPolicy(SMetaImgPolicy::WrappedTiff);
     setenv("MOVRL", EPS_TEMPLATES, 1);

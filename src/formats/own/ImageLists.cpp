@@ -2,7 +2,6 @@
 
 #include "base/files/BOutIn.h"
 #include "base/files/DirAcces.h"
-#include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
 #include "std/base/libbase/WideVectors.h"
@@ -18,10 +17,6 @@ BFileIO OpenText(std::string_view name) {
     const BFileIO file = BFileIO_Open(name, FileAccessMode::Read);
     level.End();
     return file;
-}
-
-bool Succeeded() {
-    return std::exchange(SImage_imgError, imgNone) == imgNone;
 }
 
 WIDE_VECTORS void Darken(const std::uint8_t* source, std::size_t count, std::uint8_t* target) {
@@ -58,6 +53,7 @@ ListMember& ListMember::operator=(ListMember&& other) noexcept {
     Close();
     image_ = std::move(other.image_);
     row_ = std::move(other.row_);
+    damaged_ = other.damaged_;
     return *this;
 }
 
@@ -74,9 +70,17 @@ bool ListMember::Open(std::string_view name, SImageScanOrder order, bool expandL
 void ListMember::Close() {
     SImage_Discard(image_); // nothing is lost, and nothing fails
     row_ = nullptr;
+    damaged_ = false;
 }
 
-SScan* ListMember::Read(Depth depth, Reasons reasons) {
+bool ListMember::GaveRow(ErrorLevel& level) {
+    const std::uint8_t error = std::exchange(SImage_imgError, imgNone);
+    damaged_ |= error != imgNone && error != imgNoScan;
+    if (damaged_) level.End();
+    return error == imgNone;
+}
+
+SScan* ListMember::Read(Depth depth) {
     if (!image_) return nullptr;
     ErrorLevel level;
     if (!row_) {
@@ -85,16 +89,14 @@ SScan* ListMember::Read(Depth depth, Reasons reasons) {
                                     : SScan_Create(image_->channels, width, false);
     }
     image_->readScan(*image_, row_);
-    const bool read = Succeeded();
-    if (reasons == Reasons::Shown) level.CatchLogAndIgnore();
-    return read ? row_.get() : nullptr;
+    return GaveRow(level) ? row_.get() : nullptr;
 }
 
 bool ListMember::Skip() {
     if (!image_) return false;
-    const ErrorLevel level;
+    ErrorLevel level;
     image_->skipScan(*image_);
-    return Succeeded();
+    return GaveRow(level);
 }
 
 std::string_view List_WithoutIndent(std::string_view line) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/files/BFileIO.h"
+#include "base/messages/Messages.h"
 #include "image/SImageFormat.h"
 
 #include <cstdint>
@@ -22,8 +23,8 @@ private:
     BFileIO_Guard file_;
 };
 
-// One of the listed images, read line by line. Its failures are the list's business: only Open leaves reasons
-// behind, and SImage_imgError stays clear.
+// One of the listed images, read line by line. Its failures are the list's business: they leave their
+// reasons behind for the error that the list raises, and SImage_imgError stays clear.
 class ListMember {
 public:
     ListMember() = default;
@@ -41,11 +42,14 @@ public:
     // The next row, in a scan of its own width that the caller may change. Null behind the last, and when it
     // can't be read. The first call decides between bytes and bits.
     enum class Depth : bool { Bytes, Bits };
-    enum class Reasons : bool { Dropped, Shown };
-    SScan* Read(Depth depth = Depth::Bytes, Reasons reasons = Reasons::Dropped);
+    SScan* Read(Depth depth = Depth::Bytes);
     bool Skip();
+    bool damaged() const { return damaged_; } // a row that it should have had didn't come
 
 private:
+    bool GaveRow(ErrorLevel& level);
+
+    bool damaged_ = false;
     Owned<SImage> image_;
     Owned<SScan> row_;
 };

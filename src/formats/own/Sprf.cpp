@@ -19,15 +19,17 @@ struct Sprf {
     std::size_t coming = 0; // the entry of the next member
     double itsPlace = 0;    // mm from the top
     std::int32_t row = 0;
+    bool damaged = false;
 };
 
 namespace {
 
-bool Sprf_OpenImage(const Sprf& stack, std::size_t entry, ListMember& member) {
+bool Sprf_OpenImage(Sprf& stack, std::size_t entry, ListMember& member) {
     const std::string& name = stack.list[entry].name;
     if (member.Open(name) && (member->channels == 1 || stack.channel < member->channels)) return true;
     member.Close();
     Messages_SupplyAdditionalInfo(name);
+    stack.damaged = true;
     return false;
 }
 
@@ -44,10 +46,11 @@ void Rewind(Sprf& stack) {
 }
 
 // A row of the member into the target, or over it; without a target it is skipped.
-bool Take(const Sprf& stack, ListMember& member, std::uint8_t* target, bool overlapping) {
-    if (!target) return member.Skip();
-    const SScan* row = member.Read();
-    if (!row) return false;
+bool Take(Sprf& stack, ListMember& member, std::uint8_t* target, bool overlapping) {
+    const SScan* row = target ? member.Read() : nullptr;
+    const bool skipped = !target && member.Skip();
+    stack.damaged |= member.damaged();
+    if (!row) return skipped;
     const std::uint8_t* pixels =
         row->channels[member->channels > 1 ? static_cast<std::size_t>(stack.channel) : 0];
     const auto width = static_cast<std::size_t>(stack.width);
@@ -61,6 +64,7 @@ bool Take(const Sprf& stack, ListMember& member, std::uint8_t* target, bool over
 
 bool NextRow(Sprf& stack, std::uint8_t* target) {
     const auto hasNext = [&] {
+        if (stack.damaged) return false;
         return stack.next ||
                (stack.coming < stack.list.size() && Sprf_OpenImage(stack, stack.coming, stack.next));
     };
@@ -76,7 +80,7 @@ bool NextRow(Sprf& stack, std::uint8_t* target) {
         PassEntry(stack);
     }
     ++stack.row;
-    return true;
+    return !stack.damaged;
 }
 
 } // namespace
@@ -109,7 +113,7 @@ Owned<Sprf> Sprf_Open(std::int32_t channel, std::span<const SprfEntry> list, std
     while (NextRow(*stack, nullptr)) ++stack->height;
     Rewind(*stack);
     const double down = stack->height * 10.0 / length;
-    if (!(down > 0 && std::isfinite(down))) return nullptr;
+    if (stack->damaged || !(down > 0 && std::isfinite(down))) return nullptr;
 
     width = stack->width;
     height = stack->height;
@@ -142,4 +146,8 @@ bool Sprf_ReadScan(Sprf* stack, SScan* scan) {
 
 bool Sprf_SkipScan(Sprf* stack) {
     return stack && NextRow(*stack, nullptr);
+}
+
+bool Sprf_Damaged(const Sprf* stack) {
+    return stack && stack->damaged;
 }

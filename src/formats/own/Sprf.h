@@ -31,6 +31,7 @@ void Sprf_Close(Owned<Sprf>& stack);
 std::int32_t Sprf_HoriRes(const Sprf* stack);
 std::int32_t Sprf_VertRes(const Sprf* stack);
 
-// FALSE behind the last row. A member that can't be read ends there.
+// FALSE behind the last row, and from where a member is damaged or gone.
 bool Sprf_ReadScan(Sprf* stack, SScan* scan); // into its first channel
 bool Sprf_SkipScan(Sprf* stack);
+bool Sprf_Damaged(const Sprf* stack); // which of the two it was

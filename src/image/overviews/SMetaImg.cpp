@@ -151,12 +151,23 @@ std::int32_t ChannelsOf(std::string_view name, std::string_view options, std::in
     return channels;
 }
 
+// The name of a TIFF overview may be taken by a picture in its own right, even by the one that is being
+// converted. That one is finer than any overview, whose size may be off by a rounding.
+bool IsPicture(const std::string& name) {
+    const auto image = SFImage_Open(name, true, SImageAccess::Read, SImageScanOrder::TopBottom);
+    if (!image) return false;
+    std::int32_t width = 0, height = 0;
+    SMetaImg_ComputeDTPscaleRes(*image, true, width, height);
+    return image->horiRes - 1 > width && image->vertRes - 1 > height;
+}
+
 Owned<SImage> WithOverview(Owned<SImage> fine, std::string_view name, Names ancestors);
 
 Owned<SImage> OverviewOf(const SImage& fine, const std::string& name, const SMetaImgOverview& wanted,
                          const Names& ancestors) {
     Owned<SImage> overview;
     if (SImage_IsNew(fine)) {
+        if (BeginsAs(wanted.suffix, ".tif") && IsPicture(name)) return nullptr;
         const std::string options = OptionsOf(fine, wanted);
         overview = SFImage_Create(name, wanted.width, wanted.height, ChannelsOf(name, options, fine.channels),
                                   fine.access, fine.sequence, options);

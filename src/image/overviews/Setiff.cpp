@@ -8,6 +8,7 @@
 #include "containers/text/STxtMerg.h"
 #include "formats/common/FormatInput.h"
 #include "formats/common/FormatOutput.h"
+#include "formats/foreign/postscript/Sps.h"
 
 #include <algorithm>
 #include <array>
@@ -16,21 +17,6 @@
 namespace {
 
 constexpr std::int64_t headerSize = 30;
-constexpr std::size_t longestText = 128; // that the merge takes
-
-// It is cut here, and not by the merge in the middle of an escape.
-std::string Harmless(std::string_view title) {
-    std::string text;
-    for (const char c : title) {
-        if (c < ' ' || c == 127) continue;
-        const std::string piece = c == '(' || c == ')' || c == '\\' ? std::string{'\\', c}
-                                  : c == '$'                        ? "\\044" // it could begin a key
-                                                                    : std::string{c};
-        if (text.size() + piece.size() > longestText) break;
-        text += piece;
-    }
-    return text;
-}
 
 Owned<STxtMerg> Keys(std::string_view title, double widthCM, double heightCM) {
     std::string message;
@@ -39,7 +25,7 @@ Owned<STxtMerg> Keys(std::string_view title, double widthCM, double heightCM) {
     TimeRec time;
     Utility_GetSysDateTime(date, time);
     auto keys = STxtMerg_Create();
-    STxtMerg_Enter(*keys, "$TITLE", Harmless(title));
+    STxtMerg_Enter(*keys, "$TITLE", Sps_Escaped(title));
     STxtMerg_Enter(*keys, "$MESSAGE", message);
     STxtMerg_Enter(*keys, "$WIDTH", SPrintf_Format("%8.7f", Setiff_CMtoPoint(widthCM)));
     STxtMerg_Enter(*keys, "$HEIGHT", SPrintf_Format("%8.7f", Setiff_CMtoPoint(heightCM)));

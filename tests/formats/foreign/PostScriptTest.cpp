@@ -28,7 +28,7 @@ Picture Rendered(const std::string& name, int channels, int page = 1) {
     const std::string device = channels == 4 ? "pamcmyk32" : "ppmraw"; // its grey device changes some levels
     const std::string command =
         "gs -q -dSAFER -dBATCH -dNOPAUSE -dEPSCrop -dUseFastColor -r72 -sDEVICE=" + device +
-        " -o page%d.pnm input";
+        " -o page%d.pnm -c '/string { dup 65535 gt { beyondLevel2 } if //string } def' -f input";
     EXPECT_EQ(std::system(command.c_str()), 0);
     std::istringstream file(ReadFile("page" + std::to_string(page) + ".pnm"));
     int width = 0, height = 0;
@@ -69,7 +69,7 @@ TEST(PostScript, RendersToTheSourcePixels) {
                  {"a.ps", "h", 101, 3},
                  {"a.eps", "", 101, 4},
                  {"a.eps", "h", 32, 4},
-                 {"a.ps", "", 20000, 3},
+                 {"a.ps", "", 70001, 3},
                  {"a.ps", "h", 20000, 1},
                  {"a(b\\$PATH\n.ps", "t:L=') quit'", 101, 3}};
     for (const auto& [name, options, width, channels] : cases) {

@@ -113,18 +113,16 @@ public:
         SScan& row = bits && scan.eightBit ? *packed : scan;
         std::memset(row.channels[0], colour, row.length);
         ForEachCovering(image, span.y, [&](Bitmap& bitmap) {
-            using enum ListMember::Reasons;
-            SScan* source = bits ? bitmap.image.Read(ListMember::Depth::Bits, Dropped)
-                                 : bitmap.image.Read(ListMember::Depth::Bytes, Shown);
+            SScan* source = bitmap.image.Read(bits ? ListMember::Depth::Bits : ListMember::Depth::Bytes);
             if (source) Draw(bitmap, *source, row, image.horiRes);
         });
         if (&row != &scan) ScanOps_Expand1to8({row.channels[0], row.length}, {scan.channels[0], scan.length});
-        return true;
+        return Whole();
     }
 
     bool Skip(SImage& image, const SImageSpan& span) override {
         ForEachCovering(image, span.y, [](Bitmap& bitmap) { bitmap.image.Skip(); });
-        return true;
+        return Whole();
     }
 
     std::uint8_t colour = 0;
@@ -132,6 +130,10 @@ public:
     Owned<SScan> packed, aligned; // 1-bit rows of the montage's width
 
 private:
+    bool Whole() const {
+        return std::ranges::none_of(bitmaps, [](const Bitmap& bitmap) { return bitmap.image.damaged(); });
+    }
+
     template <class Use> void ForEachCovering(const SImage& image, std::int32_t y, Use use) {
         const bool down = image.sequence == SImageScanOrder::TopBottom;
         std::erase_if(bitmaps, [&](const Bitmap& bitmap) { return down ? bitmap.y0 > y : bitmap.y1 < y; });

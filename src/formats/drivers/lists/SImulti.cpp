@@ -1,6 +1,7 @@
 // Montages, ".mim": images side by side, each in a black frame, their tops in one line.
 //
-// The list's first line is 1; the others are the names, empty, or comments behind "#".
+// The list's first line is 1; the others are the names, empty, or comments behind "#". A montage is only
+// looked at, so a damaged image is no error: its frame closes early, and the others go on.
 #include "base/messages/Messages.h"
 #include "formats/drivers/Drivers.h"
 #include "formats/own/ImageLists.h"
@@ -22,6 +23,7 @@ public:
     };
 
     bool Read(SImage& image, const SImageSpan& span, SScan& scan) override {
+        const ErrorLevel quiet;
         const auto channels = static_cast<std::size_t>(image.channels);
         const auto fill = [&](std::size_t x, std::size_t count, std::uint8_t value) {
             for (std::size_t c = 0; c < channels; ++c) std::memset(scan.channels[c] + x, value, count);
@@ -43,6 +45,7 @@ public:
     }
 
     bool Skip(SImage& image, const SImageSpan& span) override {
+        const ErrorLevel quiet;
         for (Framed& framed : images) {
             if (!IsTop(image, span) && !framed.image.Skip()) framed.image.Close();
         }

@@ -1,7 +1,8 @@
 // The previews in a file of the CIP3 Print Production Format, as one image with a channel for each
 // separation.
 //
-// Rows come as they are stored, whatever the matrix says. Where the data end too early the image is grey.
+// Rows come as they are stored, whatever the matrix says. Behind the end mark of run-length data the image
+// is grey; a file that is cut is damaged.
 #include "base/files/BOutIn.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
@@ -176,18 +177,18 @@ public:
     std::vector<Separation> channels;
 
 private:
-    int Digit() { // -1 at the end of the file
-        while (input.left() > 0) {
+    int Digit() {
+        while (input.ok()) {
             const auto c = static_cast<char>(input.Byte());
             if (IsHexDigit(c)) return c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10;
         }
-        return -1;
+        return 0;
     }
 
     std::uint8_t Byte() {
-        if (!header.hex) return input.left() > 0 ? input.Byte() : grey;
+        if (!header.hex) return input.Byte();
         const int high = Digit(), low = Digit();
-        return low < 0 ? grey : static_cast<std::uint8_t>(high * 16 + low);
+        return static_cast<std::uint8_t>(high * 16 + low);
     }
 
     void Copy(std::span<std::uint8_t> pixels) {
@@ -195,7 +196,7 @@ private:
     }
 
     void Decode(Separation& run, std::span<std::uint8_t> row) {
-        while (!row.empty()) {
+        while (!row.empty() && input.ok()) {
             if (run.left == 0) {
                 const std::size_t code = Byte(); // 128: the end, for good
                 run.literal = code < 128;

@@ -88,18 +88,23 @@ public:
             List_CopyRow(work->channels[0], NextRow(channels[c]) ? scan.length : 0, scan.channels[c],
                          scan.length);
         }
-        return true;
+        return Whole();
     }
 
     bool Skip(SImage&, const SImageSpan&) override {
         for (Channel& channel : channels) NextRow(channel);
-        return true;
+        return Whole();
     }
 
     std::vector<Channel> channels;
     Owned<SScan> work;
 
 private:
+    bool Whole() const {
+        return std::ranges::none_of(channels,
+                                    [](const Channel& channel) { return Sprf_Damaged(channel.stack); });
+    }
+
     // Into the work scan; FALSE behind the channel's last.
     bool NextRow(Channel& channel) {
         for (; channel.rowsToSkip > 0; --channel.rowsToSkip) Pull(channel);

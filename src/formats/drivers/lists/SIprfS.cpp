@@ -32,12 +32,12 @@ public:
                 std::memset(scan.channels[c], 255, scan.length);
             }
         }
-        return true;
+        return std::ranges::none_of(members, &ListMember::damaged);
     }
 
     bool Skip(SImage&, const SImageSpan&) override {
         for (ListMember& member : members) member.Skip();
-        return true;
+        return std::ranges::none_of(members, &ListMember::damaged);
     }
 
     std::vector<ListMember> members;

@@ -144,20 +144,6 @@ SpsScreens ScreensOf(std::string_view screenFile) {
 
 // ---- Variables ------------------------------------------------------------------------------------------
 
-// Harmless in a PostScript string or comment, without a key, and never cut inside an escape.
-std::string Escaped(std::string_view text) {
-    std::string escaped;
-    for (const char c : text) {
-        if (c < ' ' || c == 127) continue;
-        const std::string piece = c == '$'                            ? "\\044"
-                                  : c == '(' || c == ')' || c == '\\' ? std::string{'\\', c}
-                                                                      : std::string{c};
-        if (escaped.size() + piece.size() > longestText) break;
-        escaped += piece;
-    }
-    return escaped;
-}
-
 std::string InsertDirectory(const SpsOptions& options) {
     if (!options.deviceDir.empty() && !options.profileDir.empty()) {
         std::string own = DirAcces_IncludeSpecialPath(SpecialPath::Customer, "psdevice/" + options.deviceDir +
@@ -190,10 +176,10 @@ void EnterTexts(STxtMerg& merger, const Sps& ps, std::string_view name, std::int
     const SpsOptions& options = ps.options;
     std::string directory, baseName;
     DirAcces_ExcludePath(name, directory, baseName);
-    STxtMerg_Enter(merger, "$PATH", Escaped(directory));
-    STxtMerg_Enter(merger, "$BASENAME", Escaped(baseName));
-    STxtMerg_Enter(merger, "$TITLE", options.plain ? "" : Escaped(options.fullTitle ? name : baseName));
-    STxtMerg_Enter(merger, "$CLABEL", Escaped(options.colourLabel));
+    STxtMerg_Enter(merger, "$PATH", Sps_Escaped(directory));
+    STxtMerg_Enter(merger, "$BASENAME", Sps_Escaped(baseName));
+    STxtMerg_Enter(merger, "$TITLE", options.plain ? "" : Sps_Escaped(options.fullTitle ? name : baseName));
+    STxtMerg_Enter(merger, "$CLABEL", Sps_Escaped(options.colourLabel));
     constexpr const char* plates[] = {"", "Cyan", "Magenta", "Yellow", "Black", "Unknown color"};
     STxtMerg_Enter(merger, "$PLATENAME", plates[std::min(separation, 4) + 1]);
     STxtMerg_Enter(merger, "$DATE", options.plain ? "" : Now());
@@ -398,6 +384,19 @@ void Sps_LoadScreeningParms(std::string_view name, std::int32_t select, SpsScree
     }
     if (select >= 0 && select < std::ssize(screens))
         screens.fill(SpsScreen(screens[static_cast<std::size_t>(select)]));
+}
+
+std::string Sps_Escaped(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        if (c < ' ' || c == 127) continue;
+        const std::string piece = c == '$'                            ? "\\044"
+                                  : c == '(' || c == ')' || c == '\\' ? std::string{'\\', c}
+                                                                      : std::string{c};
+        if (escaped.size() + piece.size() > longestText) break;
+        escaped += piece;
+    }
+    return escaped;
 }
 
 std::string Sps_FileName(std::string_view name, std::size_t channel, std::size_t channels) {

@@ -87,3 +87,7 @@ using SpsTrailer = std::function<void(BFileIO file, std::int32_t separation)>;
 void Sps_UseCustomTrailer(Sps* ps, SpsTrailer trailer);
 
 bool Sps_Close(Owned<Sps>& ps);
+
+// For a template's variable: harmless in a PostScript string or comment, without a key, and short enough for
+// the merge not to cut it inside an escape.
+std::string Sps_Escaped(std::string_view text);

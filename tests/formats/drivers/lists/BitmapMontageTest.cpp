@@ -25,11 +25,9 @@ void MakeMontage(const std::string& name, const Picture& picture) {
 
 } // namespace
 
-// A bitmap that can't be read adds nothing.
-INSTANTIATE_TEST_SUITE_P(
-    Bitmap, Contract,
-    testing::Values(DriverCase{
-        .name = "a.bmf", .channels = 1, .colours = -1, .make = MakeMontage, .without = {Trial::CutFiles}}));
+INSTANTIATE_TEST_SUITE_P(Bitmap, Contract,
+                         testing::Values(DriverCase{
+                             .name = "a.bmf", .channels = 1, .colours = -1, .make = MakeMontage}));
 
 TEST(BitmapMontage, CombinesBitsAndBytesAlike) {
     struct Place {

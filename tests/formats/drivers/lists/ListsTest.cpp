@@ -87,12 +87,12 @@ void MakePrintFile(const std::string& name, const Picture& picture) {
 
 } // namespace
 
-// A list that is cut is a shorter list, and some take a member's end for the end of its rows.
+// A merge list that is cut is a shorter list.
 INSTANTIATE_TEST_SUITE_P(
     Lists, Contract,
     testing::Values(DriverCase{.name = "a.pmf", .make = MakeMergeList, .without = {Trial::CutFiles}},
-                    DriverCase{.name = "a.prs", .make = MakeChannelList, .without = {Trial::CutFiles}},
-                    DriverCase{.name = "a.prf", .make = MakePrintFile, .without = {Trial::CutFiles}}));
+                    DriverCase{.name = "a.prs", .make = MakeChannelList},
+                    DriverCase{.name = "a.prf", .make = MakePrintFile}));
 
 TEST(Lists, NeitherRecurseNorRunAnything) {
     const std::pair<std::string, std::string> forms[] = {
@@ -123,6 +123,27 @@ TEST(Lists, NeitherRecurseNorRunAnything) {
         EXPECT_EQ(SImage_imgError, imgCreateFailed);
     }
     EXPECT_FALSE(fs::exists("ran"));
+}
+
+TEST(Lists, ReportAMemberThatBreaksOff) {
+    const std::tuple<std::string, std::string, int> cases[] = {
+        {"a.pmf", "0:cut.tif", imgOpenFailed},
+        {"a.prs", "1\ncut.tif", imgOpenFailed},
+        {"a.prf", "2\n1\n1000\n1\na.qtf\ncut.tif", imgOpenFailed},
+        {"a.bmf", "BACKPLANE WHITE 100 100\nBITMAP SRC 0 0 100 100 cut.tif", imgOpenFailed},
+        {"a.mim", "1\ncut.tif", imgNone}};
+    Saved("a.qtf", 1200, 1200, 1, 120);
+    for (const auto& [name, text, wanted] : cases) {
+        Saved("cut.tif", 1200, 1200, 1, 120);
+        WriteFile(name, text);
+        const auto image = Open(name);
+        ASSERT_TRUE(image) << name;
+        fs::resize_file("cut.tif", fs::file_size("cut.tif") / 2);
+        const auto scan = SScan_Create(1, image->horiRes, false);
+        const ErrorLevel level;
+        for (int y = 0; y < image->vertRes; ++y) image->readScan(*image, scan);
+        EXPECT_EQ(SImage_imgError, wanted) << name;
+    }
 }
 
 TEST(MergeList, TakesEachChannelFromItsLine) {

@@ -29,12 +29,8 @@ void MakePreview(const std::string& name, const Picture& picture) {
 
 } // namespace
 
-// A file that is cut reads grey.
 INSTANTIATE_TEST_SUITE_P(Ppf, Contract,
-                         testing::Values(DriverCase{.name = "a.ppf",
-                                                    .channels = 4,
-                                                    .make = MakePreview,
-                                                    .without = {Trial::CutFiles}}));
+                         testing::Values(DriverCase{.name = "a.ppf", .channels = 4, .make = MakePreview}));
 
 TEST(Preview, DecodesRunsAcrossRows) {
     // Gold: a run of 4 and 2 literals, on a long line that ends in CR. Black: 4 literals, then the end.
@@ -53,10 +49,10 @@ TEST(Preview, DecodesRunsAcrossRows) {
     EXPECT_EQ(channel(4), (Bytes{0x11, 0x11, 0x11, 0x11, 0x22, 0x33}));
 }
 
-TEST(Preview, TurnsByItsMatrixAndEndsGrey) {
+TEST(Preview, TurnsByItsMatrix) {
     WriteFile("a.ppf", Header("(Black)", 3, 2, "/ASCIIHexDecode /None", "0 3 2 0 0 0", "50.8 254") +
-                           "CIP3PreviewImage 0102030");
-    EXPECT_EQ(LoadPicture("a.ppf"), (Picture{2, 3, 1, 100, 20, {127, 127, 3, 127, 1, 2}}));
+                           "CIP3PreviewImage 010203047f06");
+    EXPECT_EQ(LoadPicture("a.ppf"), (Picture{2, 3, 1, 100, 20, {127, 6, 3, 4, 1, 2}}));
 }
 
 TEST(Preview, RefusesBadHeaders) {
