@@ -15,7 +15,8 @@ struct SImgRFrk {
     std::int64_t yOffset = 0;
     std::int64_t imageLength = 0; // 0 without an image
     std::int64_t imageLines = 0;
-    std::int64_t next = 0; // counted from the top
+    std::int64_t next = 0;  // counted from the top
+    std::int64_t held = -1; // the line of the page that the work line was read for
 
     SImage* image = nullptr;
     Owned<SScan> work = nullptr;
@@ -25,6 +26,7 @@ struct SImgRFrk {
     Owned<ShrScan> hrWork = nullptr;
 
     bool covers(std::int64_t line) const { return line >= yOffset && line < yOffset + imageLines; }
+    bool holdsLast() const { return next > 0 && held == next - 1; }
     bool indexed() const { return image && image->indexed && !image->expandLUT; }
 };
 
@@ -127,6 +129,7 @@ bool SImgRFrk_ReadScan(SImgRFrk* fork, SScan& line) {
     MakeWhite(*fork, line);
     if (const Overlap overlap = OverlapOf(*fork, fork->next, fork->xOffset)) {
         fork->image->readScan(*fork->image, fork->work);
+        fork->held = SImage_imgError == imgNone ? fork->next : -1;
         if (SImage_imgError > imgNoScan) return false;
         if (SImage_imgError == imgNone) Place(*fork, overlap, line);
     }
@@ -136,15 +139,15 @@ bool SImgRFrk_ReadScan(SImgRFrk* fork, SScan& line) {
 
 bool SImgRFrk_ReadHRScan(SImgRFrk* fork, ShrScan& line) {
     if (!fork || !fork->highResolution || fork->next >= fork->lines) return false;
-    Overlap overlap = OverlapOf(*fork, fork->next, fork->xOffset);
+    const Overlap overlap = OverlapOf(*fork, fork->next, fork->xOffset);
     if (overlap) {
         const std::int64_t row = fork->imageLines - 1 - (fork->next - fork->yOffset);
         SQHF_GetRow(fork->quadtree, 0, static_cast<std::int32_t>(row),
                     static_cast<std::int32_t>(fork->imageLength), *fork->hrWork);
-        if (SQHF_error != SQHFError::None) overlap = {};
+        if (SQHF_error == SQHFError::None) fork->held = fork->next;
     }
-    Place(*fork, fork->hrWork, overlap, line);
     ++fork->next;
+    Place(*fork, fork->hrWork, fork->holdsLast() ? overlap : Overlap(), line);
     return true;
 }
 
@@ -167,15 +170,14 @@ void SImgRFrk_ReadFPScan(SImgRFrk* fork, ShrScan& line) {
 bool SImgRFrk_CopyReadScan(SImgRFrk* fork, std::int32_t xOffset, SScan& line) {
     if (!fork || fork->highResolution || !Fits(*fork, line)) return false;
     MakeWhite(*fork, line);
-    // Without an overlap of its own the fork has read nothing.
-    if (fork->next > 0 && OverlapOf(*fork, fork->next - 1, fork->xOffset))
-        Place(*fork, OverlapOf(*fork, fork->next - 1, xOffset), line);
+    if (fork->holdsLast()) Place(*fork, OverlapOf(*fork, fork->next - 1, xOffset), line);
     return true;
 }
 
 bool SImgRFrk_CopyReadHRScan(SImgRFrk* fork, std::int32_t xOffset, ShrScan& line) {
     if (!fork || !fork->highResolution) return false;
-    Place(*fork, fork->hrWork, OverlapOf(*fork, fork->next - 1, xOffset), line);
+    Place(*fork, fork->hrWork, fork->holdsLast() ? OverlapOf(*fork, fork->next - 1, xOffset) : Overlap(),
+          line);
     return true;
 }
 

@@ -33,7 +33,8 @@ bool SImgRFrk_ReadHRScan(SImgRFrk* fork, ShrScan& line);
 void SImgRFrk_SkipScan(SImgRFrk* fork);
 void SImgRFrk_ReadFPScan(SImgRFrk* fork, ShrScan& line); // what a final page has for the line just read
 
-// Step and repeat: the line just read once more, with the image somewhere else.
+// Step and repeat: the line just read once more, with the image somewhere else. One that was skipped is
+// white.
 bool SImgRFrk_CopyReadScan(SImgRFrk* fork, std::int32_t xOffset, SScan& line);
 bool SImgRFrk_CopyReadHRScan(SImgRFrk* fork, std::int32_t xOffset, ShrScan& line);
 void SImgRFrk_CopyReadFPScan(SImgRFrk* fork, std::int32_t xOffset, ShrScan& line);

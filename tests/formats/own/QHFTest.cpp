@@ -1,6 +1,7 @@
 #include "formats/own/SQHF.h"
 
 #include "base/messages/Messages.h"
+#include "support/Files.h"
 #include "support/HighResolution.h"
 
 #include <gtest/gtest.h>
@@ -140,8 +141,7 @@ TEST(QHF, SimplifiesAndStoresOnlyWholeImages) {
     const std::uint32_t channels[] = {0, 1};
     SQHF_Simplify(file, channels, colours->lut, {0, 2, 2});
     SQHF_Close(file);
-    std::ifstream stored("a.QHt");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(stored), {}), Header(2) + Bytes(2, 4));
+    EXPECT_EQ(ReadFile("a.QHt"), Header(2) + Bytes(2, 4));
 
     file = SQHF_Create("b.qhf", 2, 2, 2, SQHFDirection::BottomTop, 120, 120);
     SQHF_WriteScan(file, *colours);

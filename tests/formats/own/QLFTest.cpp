@@ -104,6 +104,17 @@ TEST(QLF, RepairsMissingLinesAndRefusesDamage) {
     EXPECT_FALSE(std::filesystem::exists("b.qlf"));
 }
 
+TEST(QLF, RefusesLinesBeyondFourGigabytes) {
+    std::filesystem::create_symlink("/dev/null", "a.qlf");
+    const auto file = SQLF_Create("a.qlf", 65535, 40000, 1);
+    const Runs line(65535, {1, 1});
+    ErrorLevel level;
+    int lines = 0;
+    for (; lines < 40000 && SQLF_qlfError == SQLFError::None; ++lines) SQLF_PutRuns(*file, line);
+    EXPECT_EQ(SQLF_qlfError, SQLFError::Inconsistent);
+    EXPECT_EQ(lines - 1, (0xFFFFFFFF - 5120 - 6 * 40000) / (2 * 65535));
+}
+
 TEST(QLF, CopiesUpsideDown) {
     MakeFile();
     EXPECT_TRUE(SQLFOps_CopyQLF("a.qlf", "b.qlf", true));
@@ -162,6 +173,13 @@ TEST(QLF, ClipsCollectsAndThresholds) {
     SImage_Close(image);
     got = LoadPicture("a.qlf");
     EXPECT_EQ((Pixels{got.at(127, 0, 3), got.at(128, 0, 3)}), (Pixels{9, 1}));
+
+    SavePicture("a.qlf", {1, 1, 5}, "b");
+    EXPECT_EQ(LoadPicture("a.qlf").bytes, (Bytes{254, 254, 254, 1, 254}));
+
+    setenv("NOQLFCLIP", "yes", 1);
+    write("");
+    EXPECT_EQ(LoadPicture("a.qlf").at(0, 0, 0), 255);
 }
 
 TEST(LineworkQuadtree, TurnsAnImageAndCanBeCancelled) {

@@ -4,6 +4,7 @@
 #include "base/messages/Messages.h"
 #include "image/linework/SClassif.h"
 #include "image/linework/ShrScan.h"
+#include "support/HighResolution.h"
 #include "support/Pixels.h"
 
 #include <gtest/gtest.h>
@@ -180,6 +181,27 @@ TEST(Combiner, SpreadsWhiteByTheDistanceOfEachInk) {
     Page chosen(72, 72, 9, 9, square, {}, {0, 2});
     chosen.Next(0);
     EXPECT_EQ(chosen.pushed, 25);
+}
+
+TEST(Combiner, LeavesWhatIsSpreadOverOutOfItsShapes) {
+    const auto square = [](int x, int y) {
+        return x >= 24 && x < 48 && y >= 24 && y < 48 ? white : noFirstInk;
+    };
+    Page page(72, 72, 9, 9, square, {HighResolution}, {0});
+    SCombine_DefineEnlargements(*page.combiner, "4"); // three pixels
+    for (int y = 0; y < 5; ++y) page.Next(0);
+    const HRLine shapes = HRLineOf(*SCombine_GetHRScanRef(page.combiner));
+    EXPECT_EQ(IndexAt(shapes[4], 0, 0), white);
+    for (int x = 0; x < 8; ++x) EXPECT_EQ(IndexAt(shapes[6], x, 2), x < 3 ? clear : noFirstInk) << x;
+}
+
+TEST(Combiner, MarksPixelsOfManyColoursWhenAskedTo) {
+    setenv("CNTPIXMODE", "1", 1);
+    Page page(3, 3, 1, 1, [](int x, int) { return x; }, {HighResolution});
+    page.Next(0);
+    const ShrScanComplexPixel& pixel = SCombine_GetHRScanRef(page.combiner)->complexes.at(0);
+    EXPECT_EQ(Pixels(&pixel.colour[0], &pixel.colour[4]), (Pixels{255, 0, 0, 255}));
+    EXPECT_EQ(std::ranges::max(pixel.indices), 0);
 }
 
 TEST(Combiner, RefusesWhatItCannotDo) {

@@ -58,6 +58,13 @@ TEST(ReadFork, PlacesAnImageAnywhereOnThePage) {
     EXPECT_TRUE(SImgRFrk_ReadScan(fork, *line));
     EXPECT_TRUE(SImgRFrk_CopyReadScan(fork, 2, *line));
     EXPECT_EQ(PixelsOf(line), (Pixels{0, 0, 4, 5}));
+
+    image = Linework(false, SImageScanOrder::TopBottom);
+    const auto skipping = SImgRFrk_Create(image, 4, 3, 0, 0, false);
+    SImgRFrk_ReadScan(skipping, *line);
+    SImgRFrk_SkipScan(skipping);
+    EXPECT_TRUE(SImgRFrk_CopyReadScan(skipping, 1, *line));
+    EXPECT_EQ(PixelsOf(line), none) << "not the line before the skipped one";
 }
 
 TEST(ReadFork, PlacesHighResolutionLines) {

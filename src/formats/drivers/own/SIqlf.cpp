@@ -128,7 +128,13 @@ bool SIqlf_Create(SImage& image, std::string_view options) {
     file.Begin(image, static_cast<std::size_t>(image.channels), 255,
                noClip.starts_with('Y') || noClip.starts_with('y') ? 255 : 254);
     file.blackAndWhite = SIqif_SearchOpt(options, 'b');
-    if (file.blackAndWhite) LineworkFile::SetLUT(image, 2, 4, {{{254, 254, 254, 254}, {254, 254, 254, 1}}});
+    if (file.blackAndWhite) {
+        SImageLUT whiteAndBlack = {};
+        whiteAndBlack[0].fill(254); // also where the file has more than four inks
+        whiteAndBlack[1].fill(254);
+        whiteAndBlack[1][3] = 1;
+        LineworkFile::SetLUT(image, 2, 4, whiteAndBlack);
+    }
     return true;
 }
 
