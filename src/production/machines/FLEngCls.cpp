@@ -4,10 +4,11 @@
 #include "base/files/SFilMisc.h"
 #include "base/texts/StringOp.h"
 #include "containers/text/SDataIO.h"
+#include "engravers/EngraverFiles.h"
+#include "engravers/ohio/SExpOhio.h"
 #include "production/FLConfig.h"
 #include "production/FLDirs.h"
 #include "production/defaults/FLDefault.h"
-#include "production/machines/FLEngCtrl.h"
 
 #include <algorithm>
 #include <list>
@@ -356,6 +357,22 @@ std::string FLEngCls_GetFastAdvanceFilename(const FLEngClassRef& id, std::string
     default:
         return "";
     }
+}
+
+std::string FLEngCls_GetControlFilename(const FLEngClassRef& id, std::string_view dataFile) {
+    const Type type = ClassOrFallback(id).id.type;
+    if (type == Type::MDCLaser) return EngraverFiles_WithSuffix(dataFile, ".lay");
+    return type == Type::MDCrti ? FLEngCtrl_LoadLocalEloFilename(dataFile) : "";
+}
+
+std::string FLEngCls_BuildControlFilename(const FLEngClassRef& id, std::string_view dataFile,
+                                          const FLEngCtrlEloOwner& owner) {
+    if (ClassOrFallback(id).id.type != Type::MDCrti) return FLEngCls_GetControlFilename(id, dataFile);
+    const std::string directory = FLEngCls_RtiExportDir();
+    const std::string name = owner.remote
+                                 ? FLEngCtrl_LoadRemoteEloFilename(dataFile, owner.cylinderNumber, owner.kind)
+                                 : FLEngCtrl_LoadLocalEloFilename(dataFile);
+    return FLEngCtrl_RecyclableEloFilename(name, directory, owner) ? name : SExpOhio_GetFreeName(directory);
 }
 
 void FLEngCls_PrintingSideToMirroring(const FLEngClassRef& id, std::int32_t side, bool& first, bool& second) {

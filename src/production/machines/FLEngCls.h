@@ -8,6 +8,7 @@
 #include "containers/tables/SIdPool.h"
 #include "engravers/SEngCtrl.h"
 #include "production/FLTypes.h"
+#include "production/machines/FLEngCtrl.h"
 #include "production/machines/FLServer.h"
 
 #include <cstddef>
@@ -147,6 +148,11 @@ bool FLEngCls_FileProofAtExport(const FLEngClassRef& id, FLFileProof& proof);
 std::string FLEngCls_GetDataFilename(const FLEngClassRef& id, std::string_view cylinder, std::int32_t number);
 std::string FLEngCls_GetFastAdvanceFilename(const FLEngClassRef& id,
                                             std::string_view name); // empty: has none
+
+// Empty for a class without control files. The second gives an RTI layout a new number when it needs one.
+std::string FLEngCls_GetControlFilename(const FLEngClassRef& id, std::string_view dataFile);
+std::string FLEngCls_BuildControlFilename(const FLEngClassRef& id, std::string_view dataFile,
+                                          const FLEngCtrlEloOwner& owner);
 
 // The sides, 1 to 4, and the two axes are the front-end's.
 void FLEngCls_PrintingSideToMirroring(const FLEngClassRef& id, std::int32_t side, bool& first, bool& second);

@@ -223,8 +223,18 @@ constinit const SImageFormat SIqtf_format{.reads = SImage_allOrders,
                                           .create = SIqtf_Create,
                                           .inquire = SIqtf_Capabilities};
 
-bool SIqtf_IsChannelEmpty(SImage* image, std::int32_t channel) {
+static STileFil* TilesOf(SImage* image) {
     while (image && image->format == SImageFormatCode::Qtf && image->inner) image = image->inner;
-    return image && image->format == SImageFormatCode::Qtf &&
-           STileFil_IsChannelEmpty(SImage_FileOf<File>(*image).tiles, channel);
+    if (!image || image->format != SImageFormatCode::Qtf) return nullptr;
+    return SImage_FileOf<File>(*image).tiles;
+}
+
+bool SIqtf_IsChannelEmpty(SImage* image, std::int32_t channel) {
+    STileFil* tiles = TilesOf(image);
+    return tiles && STileFil_IsChannelEmpty(tiles, channel);
+}
+
+bool SIqtf_ChangeLineResolution(SImage* image, double x, double y) {
+    STileFil* tiles = TilesOf(image);
+    return tiles && STileFil_ChangeLineResolution(tiles, x, y);
 }

@@ -4,4 +4,5 @@
 
 #include "image/SImage.h"
 
-bool SIqtf_IsChannelEmpty(SImage* image, std::int32_t channel); // FALSE for other images
+bool SIqtf_IsChannelEmpty(SImage* image, std::int32_t channel);     // FALSE for other images
+bool SIqtf_ChangeLineResolution(SImage* image, double x, double y); // likewise

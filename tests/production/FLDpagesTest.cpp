@@ -1,0 +1,206 @@
+#include "base/messages/Messages.h"
+#include "production/Layouts.h"
+
+namespace fs = std::filesystem;
+using namespace site;
+
+namespace {
+
+Owned<LDpages> ThroughFiles(LDpages* page) {
+    EXPECT_TRUE(FLDIO_Save(page, true));
+    Owned<LDpages> loaded = Load(page->fileName);
+    FLDpages_Reimport(*loaded, FLDpages_GetAddInfo(loaded), Unexpected);
+    EXPECT_TRUE(FLDIO_Save(loaded, true));
+    return loaded;
+}
+
+std::vector<FLRasterArea> AreasOf(LDpages& page) {
+    FLAddInf* info = FLDpages_GetAddInfo(&page);
+    FLAddInf_PageModified(info, page);
+    std::vector<FLRasterArea> areas;
+    FLRasterArea area;
+    for (bool more = FLAddInf_GetFirstRasterArea(info, area); more;
+         more = FLAddInf_GetNextRasterArea(info, area))
+        areas.push_back(area);
+    return areas;
+}
+
+} // namespace
+
+TEST(FLDpages, APlacementSurvivesItsFilesInEveryTurn) {
+    const std::string root = fs::absolute(std::string(200, 'r'));
+    fs::create_directory(root);
+    ASSERT_TRUE(FLDirs_SetDataRoot(root));
+    MakeOrder();
+    for (int i = 0; i < 12; ++i) {
+        SCOPED_TRACE(i);
+        const FLDpagesRotation rotation{static_cast<FLTurn>(i % 4), i / 4 == 1, i / 4 == 2};
+        const FLScaleValues scale{0.9, 1.2};
+        Owned<LDpages> page = NewCylinder();
+        const FLGraSep separation = Place(page, 0, rotation, {21, 25}, scale);
+        const SGeo2DBox whole = FrameOf(page, separation);
+        const STrans2DMatrix picture = std::next(page->parts.begin())->part->imageMatrix;
+        FLCropValues crop = FLAddInf_GetCropValues(FLDpages_GetAddInfo(page), separation);
+        crop = {crop.bruttoWidth, crop.bruttoHeight, 0.5, 1, 1.5, 2};
+        FLAddInf_SetCropValues(FLDpages_GetAddInfo(page), separation, crop);
+
+        for (int round = 0; round < 2; ++round) {
+            page = ThroughFiles(page);
+            ASSERT_EQ(page->parts.size(), 3u);
+            for (const LDpagesNode& node : page->parts)
+                ExpectBox(LDparts_BBox(node.part, LDpartsShape::Geometry),
+                          {whole.x0 + 0.5, whole.y0 + 2, whole.x1 - 1, whole.y1 - 1.5});
+            EXPECT_TRUE(STrans2D_Equal(std::next(page->parts.begin())->part->imageMatrix, picture));
+            EXPECT_EQ(FLAddInf_GetCropValues(FLDpages_GetAddInfo(page), separation), crop);
+            EXPECT_TRUE(FLAddInf_EqualScaleVals(
+                FLAddInf_GetScaleValues(FLDpages_GetAddInfo(page), separation), scale));
+        }
+    }
+}
+
+TEST(FLDpages, CutInformationLoadsAsFarAsItReads) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    const Owned<LDpages> cylinder = NewCylinder();
+    Place(cylinder, 0, {}, {1, 1});
+    ASSERT_TRUE(FLDIO_Save(cylinder, true));
+    for (const std::string& name : {cylinder->fileName, PrintLayout()}) {
+        const std::string path = FLAddInf_FileName(name), whole = ReadFile(path);
+        std::size_t loaded = 0;
+        for (std::size_t size = 0; size < whole.size(); size += 7) {
+            WriteFile(path, whole.substr(0, size));
+            if (Owned<LDpages> page; FLDIO_Load(name, true, page)) {
+                ++loaded;
+                EXPECT_TRUE(name != PrintLayout() || FLAddInf_GetScreenRef(FLDpages_GetAddInfo(page), 3));
+            }
+            ASSERT_EQ(ReadFile(path), whole.substr(0, size));
+        }
+        EXPECT_GT(loaded, whole.size() / 14);
+        WriteFile(path, whole);
+    }
+}
+
+TEST(FLDpages, APrintLayoutThatFailsIsReportedAndChangesNothing) {
+    MakeOrder();
+    const Owned<LDpages> cylinder = NewCylinder();
+    Place(cylinder, 0, {}, {1, 1});
+    const std::string infoFile = FLAddInf_FileName(PrintLayout());
+    const auto expectReason = [&](const std::string& reason) {
+        const std::string before = ReadFile(infoFile);
+        const LDparts* part = cylinder->parts.front().part;
+        std::vector<std::string> heard;
+        const auto notify = [&](std::string_view message) { heard.emplace_back(message); };
+        FLDpages_Reimport(*cylinder, FLDpages_GetAddInfo(cylinder), notify);
+        FLDpages_Reexport(*cylinder, FLDpages_GetAddInfo(cylinder), notify);
+        EXPECT_EQ(heard.size(), 2u);
+        for (const std::string& message : heard)
+            EXPECT_TRUE(message.find("AB12_01") != npos && message.ends_with(reason)) << message;
+        EXPECT_EQ(cylinder->parts.front().part.get(), part);
+        EXPECT_EQ(ReadFile(infoFile), before);
+    };
+    const Owned<LDpages> print = Load(PrintLayout());
+    print->separations[0] = print->separations[1];
+    ASSERT_TRUE(FLDIO_Save(print, true));
+    expectReason("no separation of this name.");
+    fs::resize_file(infoFile, fs::file_size(infoFile) / 2);
+    expectReason("information is damaged.");
+    fs::remove(PrintLayout());
+    expectReason("no such print layout.");
+
+    const ErrorLevel level;
+    EXPECT_TRUE(FLCylInf_Create(*cylinder).separations.empty());
+    EXPECT_EQ(FLCylInf_error, FLCylInfError::NoPrintLayout);
+    EXPECT_EQ(FLAddInf_LoadDescription("missing.ldl"), "");
+}
+
+TEST(FLDpages, PlacementsOfOneSeparationShareItsScreen) {
+    MakeOrder();
+    Owned<LDpages> page = NewCylinder();
+    const FLGraSep first = Place(page, 0, {}, {1, 1}), second = Place(page, 0, {}, {1, 20}, {1.5, 1});
+    EXPECT_EQ(FLGraSep_ToString(second), PrintLayout() + " (Cyan) #1");
+    ExpectBox(FrameOf(page, first), {1, 1, 21, 11});
+    FLScreen screen = *FLAddInf_GetSeparationScreenRef(FLDpages_GetAddInfo(page), first);
+    FLScreen_SetName(screen, "changed");
+    FLAddInf_SetScreenById(FLDpages_GetAddInfo(page), second, screen);
+
+    FLPartAddn addon = FLPartAddn_Create(*page);
+    FLPartAddn_SetScreen(addon, 0, screen);
+    std::next(page->parts.begin(), 4)->part->addon = addon;
+    page->parts.erase(page->parts.begin(), std::next(page->parts.begin(), 3));
+    ASSERT_TRUE(FLDIO_Save(page, true));
+    page = Load(page->fileName);
+    const FLCylInf& info = *FLAddInf_Cylinder(FLDpages_GetAddInfo(page));
+    EXPECT_EQ(FLCylInf_Separations(info), std::vector{second});
+    EXPECT_EQ(FLCylInf_GetSeparationScreenRef(info, second)->name, "changed");
+    EXPECT_TRUE(FLPartAddn_HasScreen(FLPartAddn_Of(*std::next(page->parts.begin())->part)));
+    EXPECT_EQ(ReadFile(FLAddInf_FileName(page->fileName)).find(FLDirs_GetOrderDir()), npos);
+
+    EXPECT_EQ(FLGraSep_CreateFromString("x.ldl (C\\(1\\)) #2"), (FLGraSep{"x.ldl", "C(1)", 2}));
+    EXPECT_EQ(FLGraSep_CreateFromString("(C)").value().ldlName, "");
+}
+
+TEST(FLDpages, FitsATurnedSeparationFromItsLowerEdge) {
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    page->backplane.height = 30;
+    const FLGraSep separation = Place(page, 0, {.turn = 1}, {15, 7});
+    int refusals = 0;
+    for (const double allowed : {0.1, 0.5}) {
+        FLAddInf_SetScaleValues(FLDpages_GetAddInfo(page), separation,
+                                {1, 1, FLAutoYScale::ToCylinder, allowed});
+        FLDpages_AdjustSizes(page, [&](std::string_view) { ++refusals; });
+        ExpectBox(FrameOf(page, separation), {5, 7, 15, allowed < 0.5 ? 27.0 : 37.0});
+    }
+    EXPECT_EQ(refusals, 1);
+}
+
+TEST(FLDpages, AreasShareAPassWhereTheirScreensAllow) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    Place(page, 0, {}, {1, 1});
+    const FLGraSep upper = Place(page, 1, {}, {3, 40});
+    AddColour(*page, {2, 2, 3, 3});   // inside the lower one
+    AddColour(*page, {50, 2, 51, 3}); // beside the cylinder
+    std::vector<FLRasterArea> areas = AreasOf(*page);
+    ASSERT_EQ(areas.size(), 1u);
+    ExpectBox(SGeo2D_RectToBox(areas[0].rect), {1, 1, 23, 50});
+    EXPECT_EQ(areas[0].subAreas.size(), 2u);
+    EXPECT_TRUE(FLAddInf_IntersectingRasterAreas(FLDpages_GetAddInfo(page)));
+    EXPECT_EQ(FLDpages_ExtractLDL(page, areas[0])->parts.size(), 7u);
+
+    const FLGraSep between = Place(page, 2, {}, {2, 20});
+    FLScreen_SetMasterScreenValues(*FLAddInf_GetSeparationScreenRef(FLDpages_GetAddInfo(page), between),
+                                   {.frequency = 70});
+    EXPECT_EQ(AreasOf(*page).size(), 3u);
+    EXPECT_EQ(FLAddInf_GetSubAreaList(FLDpages_GetAddInfo(page), upper).size(), 1u);
+    FLRasterArea single;
+    EXPECT_FALSE(FLAddInf_GetSingleRasterArea(FLDpages_GetAddInfo(page), single));
+    EXPECT_NEAR(FLDpages_EngravingWidth(page), 22, 1e-9);
+}
+
+TEST(FLDpages, ChecksImagesAndFitsThoseOfHighResolution) {
+    MakeOrder();
+    const Owned<LDpages> page = Load(PrintLayout());
+    std::string message;
+    EXPECT_TRUE(FLDpages_AllPartsOkay(page, message));
+    EXPECT_FALSE(FLDpages_AllPartsOkay(FLDpages_CreateHRpage(page), message));
+    EXPECT_EQ(message, "The image label.tif can't be opened.");
+
+    for (const std::string name : {"/a.qif", "/a.qtf", "/a.tif"}) {
+        const std::string normal = FLDirs_PoolPath("AB12") + name,
+                          fine = FLDirs_GravurePoolPath("AB12") + name;
+        WriteOneup(fine, 40);
+        EXPECT_FALSE(FLDpages_CorrectHRctResolution(normal));
+        SImage_SetLineRes(100, 100);
+        Owned<SImage> small =
+            SImage_Create(normal, 200, 50, 1, SImageAccess::Write, SImageScanOrder::TopBottom, "");
+        SImage_Close(small);
+        const bool corrects = name != "/a.tif";
+        EXPECT_EQ(FLDpages_CorrectHRctResolution(normal), corrects) << name;
+        LDpartsImageSize size;
+        ASSERT_TRUE(LDparts_GetResolution(fine, size));
+        EXPECT_NEAR(size.xResolution, corrects ? 400 : 40, 1e-3) << name;
+        EXPECT_NEAR(size.yResolution, corrects ? 800 : 40, 1e-3) << name;
+    }
+}

@@ -1,0 +1,179 @@
+#include "production/machines/FLEngCtrlFrequency.h"
+
+#include "production/Layouts.h"
+#include "production/machines/SEngFreq.h"
+#include "production/machines/SMstDflt.h"
+#include "raster/VImgCache.h"
+#include "raster/VPutFilt.h"
+
+namespace fs = std::filesystem;
+using namespace site;
+using enum SMDClayFrequency;
+
+namespace {
+
+// With the yellow separation, which is blank.
+Owned<LDpages> WhiteCylinder() {
+    ConfigureClass("mdc_laser");
+    Configure("Laserstar-Frequency.cfg", "AREAWIDTH = 0.5; AREAHEIGHT = 0.5; AREAHEIGHT = 0.0;");
+    MakeOrder();
+    Owned<LDpages> page = NewCylinder();
+    SEngCtrl_SetGradation(*FLAddInf_GetEngineControl(FLDpages_GetAddInfo(page)), LaserGradation());
+    Place(page, 2, {.turn = 1}, {15, 7});
+    EXPECT_TRUE(FLDIO_Save(page, true));
+    return page;
+}
+
+SMDClayParams ParamsOf(LDpages* page) {
+    return std::get<SMDClayParams>(FLAddInf_GetEngineControl(FLDpages_GetAddInfo(page))->params);
+}
+
+SMDClayFrequency Compute(LDpages* page) {
+    const Owned<FLEngCtrlComp> computation =
+        FLEngCtrl_CreateComp(FLDpages_GetAddInfo(page), page, page->fileName);
+    SMDClayFrequency frequency = None;
+    double elongation = 0;
+    EXPECT_TRUE(FLEngCtrl_ComputeFrequency(computation, ParamsOf(page)));
+    FLEngCtrl_GetLastResult(computation, frequency, elongation);
+    return frequency;
+}
+
+std::string Picture(VFilter* filter) {
+    std::string text;
+    EXPECT_TRUE(VBasis_Allocate(filter));
+    for (Owned<SScan> row; VBasis_GetScan(*filter, row); text += '\n')
+        for (std::size_t x = 0; x < row->length; ++x) text += "#+-."[(row->channels[0][x] + 42) / 85];
+    return text;
+}
+
+int opened = 0;
+
+} // namespace
+
+TEST(VCompose, DrawsPartsOverOneAnotherAndReadsAnImageOnce) {
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    page->backplane.xResolution = page->backplane.yResolution = 0.2;
+    AddColour(*page, {0, 30, 40, 55}, 33);
+    Place(page, 0, {}, {0, 0});
+    Place(page, 0, {.turn = 1}, {35, 0});
+    Place(page, 0, {.mirrorX = true}, {20, 45});
+    std::prev(page->parts.end(), 2)->part->whiteTransparent = true;
+    Place(page, 0, {}, {20, 30});
+    AddColour(*page, {0, 15, 10, 25}).transparency = 0.33;
+
+    const Owned<VImgCache> cache = VImgCache_Create(
+        [](std::string_view image, void*) { return ++opened, VImgCache_CreateDirect(image, nullptr); },
+        nullptr);
+    const Owned<VFilter> filter = VCompose_Create(*page, false, {0}, VImgCache_CreateCached, cache.get());
+    VCompose_SetDryRunCB(*filter, VImgCache_AddImage, nullptr, cache.get());
+    EXPECT_EQ(Picture(filter), "........\n"
+                               "--##----\n"
+                               "--------\n"
+                               "--------\n"
+                               "----##..\n"
+                               "----....\n"
+                               "........\n"
+                               "++......\n"
+                               "++......\n"
+                               "........\n"
+                               "##...#..\n"
+                               ".....#..\n");
+    EXPECT_EQ(opened, 1);
+}
+
+TEST(SEngFreq, DarkOrUnknownPagesTakeTheLowFrequency) {
+    const Owned<LDpages> page = WhiteCylinder();
+    EXPECT_EQ(Compute(page), KHz70);
+    LDparts& part = AddColour(*page, {20, 0, 30, 60}, 30);
+    EXPECT_EQ(Compute(page), KHz70);
+    part.colour.fill(100);
+    EXPECT_EQ(Compute(page), KHz35);
+    page->parts.pop_back();
+    fs::rename(Oneup(), "away.tif");
+    EXPECT_EQ(Compute(page), KHz35);
+    fs::rename("away.tif", Oneup());
+    const std::string gradation = ParamsOf(page).gradation;
+    WriteFile(gradation, ReadFile(gradation).substr(0, 20));
+    EXPECT_EQ(Compute(page), KHz35);
+}
+
+TEST(SEngFreq, AsksTheScreenTheDrumAndEightRowsAroundTheSeam) {
+    using enum SMstScrAngleType;
+    const SMDClayParams params{.gradation = LaserGradation()};
+    int rows = 16;
+    const auto blackAtTheSeam = [&](std::int32_t, std::int32_t) {
+        Owned<VFilter> filter = VPutFilt_Create(9, 16, 1);
+        const Owned<SScan> row = SScan_Create(1, 9, false);
+        for (int y = 0; y < rows; ++y) {
+            std::memset(row->channels[0], y < 4 || y >= 12 ? 0 : 255, 9);
+            VPutFilt_PutScan(*filter, *row);
+        }
+        return filter;
+    };
+    const auto frequency = [&](bool seamless, double height, const SMstScrScreen& screen) {
+        return SEngFreq_GetLaserFrequency(seamless, blackAtTheSeam, 40, height, screen, params);
+    };
+    EXPECT_EQ(frequency(false, 100, {90.5, 0, Deg45}), KHz70);
+    EXPECT_EQ(frequency(true, 100, {90.5, 0, Deg45}), KHz35);
+    EXPECT_EQ(frequency(false, 100, {90, 0, Deg45}), KHz35);
+    EXPECT_EQ(frequency(false, 20, {90.5, 0, Deg45}), KHz35); // the drum would be too fast
+    EXPECT_EQ(frequency(false, 100, {120, 0, Deg60}), KHz35);
+    EXPECT_EQ(frequency(true, 100, {120, 0, Deg60, 1}), KHz70);
+    rows = 10;
+    EXPECT_EQ(frequency(false, 100, {90.5, 0, Deg45}), KHz35);
+}
+
+TEST(SMstDflt, InterpolatesInSoundTables) {
+    Configure("Laserstar-Elongation.cfg", R"(
+        TABLE = { ENGRAVINGFREQUENCY = 35.0; SCREEN = "70 60 80"; ELONGATION = "0.2 0.1 -"; };
+        TABLE = { ENGRAVINGFREQUENCY = 50.0; SCREEN = "60"; ELONGATION = "0.7"; };
+        TABLE = { ENGRAVINGFREQUENCY = 70.0; SCREEN = "60"; ELONGATION = "0.3 0.4"; };
+        TABLE = { MASTERSCREEN = TRUE; ENGRAVINGFREQUENCY = 70.0; SCREEN = "60"; ELONGATION = "0.5"; };)");
+    const struct {
+        SMDClayFrequency frequency;
+        double ruling;
+        std::uint8_t type;
+        double elongation; // -1: none
+    } cases[] = {{KHz35, 65, 0, 0.15}, {KHz35, 80, 0, 0},   {KHz35, 85, 0, -1}, {KHz35, 55, 0, 0.05},
+                 {KHz70, 60, 0, -1},   {KHz70, 60, 3, 0.5}, {None, 60, 0, -1}};
+    for (const auto& c : cases) {
+        double elongation = 0;
+        if (!SMstDflt_GetElongation(c.frequency, elongation, {.frequency = c.ruling, .screenType = c.type}))
+            elongation = -1;
+        EXPECT_NEAR(elongation, c.elongation, 1e-12) << c.ruling;
+    }
+}
+
+TEST(FLEngCtrl, AResultHoldsWhileItsInputsDo) {
+    const Owned<LDpages> page = WhiteCylinder();
+    FLAddInf* info = FLDpages_GetAddInfo(page);
+    std::optional<FLError> error;
+    const auto fault = [&] {
+        return FLEngCtrl_ValidFreqComputation(page->fileName, info, error) ? 0 : error->number;
+    };
+    SMDClayParams& params = std::get<SMDClayParams>(FLAddInf_GetEngineControl(info)->params);
+    auto& screen = std::get<SMstScrScreen>(
+        FLAddInf_GetSeparationScreenRef(info, FLGraSep_Create(PrintLayout(), "Yellow"))->master->record);
+    const auto touch = [](const std::string& path) {
+        fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(5));
+    };
+    const std::function<void()> changes[] = {[&] { touch(page->fileName); }, [&] { touch(PrintLayout()); },
+                                             [&] { params.gradation += "2"; }, [&] { screen.frequency += 1; },
+                                             [&] { screen.elongation += 0.1; }};
+    EXPECT_EQ(fault(), 4);
+    for (const auto& change : changes) {
+        EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+        params.horizontalOffset += 1;
+        EXPECT_EQ(fault(), 0);
+        change();
+        EXPECT_EQ(fault(), 5);
+    }
+
+    info->damaged = true; // and so isn't saved: the next export must not trust the result
+    EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    EXPECT_EQ(fault(), 4);
+    Place(page, 0, {}, {1, 40});
+    EXPECT_FALSE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    EXPECT_EQ(FLError_GetText(*error).find("%"), npos);
+}
