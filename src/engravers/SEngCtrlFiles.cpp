@@ -32,6 +32,7 @@ bool WriteLaser(const SMDClayParams& params, std::string_view path, std::string_
 
     SMDClay layout;
     SMDClay_SetParams(layout, 0, 0, params);
+    if (SMDClay_error != layNone) return false; // the engraver would take some other gradation
     SMDClay_SetLDFfile(layout, 0, 0, dataFile);
     SMDClay_SetPictureOffset(layout, 0, 10 * info.pictureOffset);
     if (info.gradCutoff >= 0) SMDClay_SetGradCutoff(layout, 0, info.gradCutoff);

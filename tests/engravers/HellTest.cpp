@@ -225,6 +225,22 @@ TEST_F(HellDisk, NoLineCrossesACylinderNorDoesItInACopy) {
     EXPECT_EQ(GetScan(wide, 0, 400, 1, got) + GetScan(wide, 800, 0, 1, got), 0u);
 }
 
+TEST_F(HellDisk, ReadsAndCopiesLinesBetweenTheTrailersOfOtherSystems) {
+    Add(job, Picture("FOREIGN", 40)); // a sector for each line, and room for the trailers
+    Reopen(EntryAt(0) + 32, DiskWords({25, 100, fourBytePixels, 0, 0, 300, 200})); // of 3 or 2 sectors
+    for (const auto& [orientation, trailer] : {std::pair(0, 2), {1, 3}}) {
+        for (int y = 0; y < 25; ++y) {
+            const Line line = LineOf(y, 100);
+            PokeDisk(ClusterAt(0) + (y + y / 11 * trailer) * 512, std::string(line.begin(), line.end()));
+        }
+        Reopen(JobAt(0) + 72, DiskWords({orientation}));
+        EXPECT_TRUE(IsWhole(job, "FOREIGN")) << orientation;
+    }
+    Job* other = NewJob(device, {"OTHER", 100, 200, 60}); // of orientation 0
+    ASSERT_EQ(CopyElement(OpenElement(job, "FOREIGN", 0), other, ""), 0);
+    EXPECT_TRUE(IsWhole(other, "FOREIGN"));
+}
+
 TEST_F(HellDisk, LinesOfLineworkGrow84Times) {
     Element* text = NewElement(job, {"TEXT", lineworkType, 0, 200, 60000, 0, {}, {}, 2});
     const auto runs = [](int line) {

@@ -155,13 +155,20 @@ TEST(SMDClay, AFailedExportSaysWhyAndLeavesNoControlFile) {
     const std::string outside = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "a.tif");
     std::filesystem::copy(image, outside);
     Put("text.tif", "no image");
-    for (const auto& [data, reason] :
-         {std::pair{outside, "unixdos.Quelor"}, std::pair{Here("text.tif"), "TIFF"}}) {
+    const struct {
+        std::string data, gradation, reason;
+    } cases[] = {{outside, "", "unixdos.Quelor"},
+                 {image, "/elsewhere/fine.grd", "/elsewhere/fine.grd"},
+                 {Here("text.tif"), "", "TIFF"}};
+    for (const auto& [data, gradation, reason] : cases) {
+        SCOPED_TRACE(data);
+        SEngCtrl laser = Laser();
+        SEngCtrl_SetGradation(laser, gradation);
         Put("a.lay", "old");
         EXPECT_FALSE(SEngCtrl_WriteControlFile({}, Here("a.lay"), data, Compute, {}));
         EXPECT_EQ(Contents("a.lay"), "old");
         const ErrorLevel level;
-        EXPECT_FALSE(SEngCtrl_WriteControlFile(Laser(), Here("a.lay"), data, Compute, {}));
+        EXPECT_FALSE(SEngCtrl_WriteControlFile(laser, Here("a.lay"), data, Compute, {}));
         EXPECT_TRUE(Holds(Reasons(), reason));
         EXPECT_FALSE(std::filesystem::exists("a.lay"));
     }

@@ -1,14 +1,48 @@
-// The text files of other makers' engravers. Every reader gets the same input, and what it takes is used.
+// The files and disks of other makers' engravers. Every reader gets the same input, and what it takes is
+// used.
 
+#include "engravers/hell/HellStore.h"
 #include "engravers/mdc/SMDCaxx.h"
 #include "engravers/mdc/SMDClay.h"
 #include "engravers/mdc/SMDClgrd.h"
 #include "engravers/ohio/SExpOhio.h"
 #include "engravers/ohio/SMDCelo.h"
 #include "engravers/ohio/SOhioGam.h"
+#include "formats/foreign/prepress/SHeCNT.h"
 
 #include <cstdlib>
 #include <fstream>
+
+namespace {
+
+void ReadElement(hell::Job* job, const hell::ElementInfo& info) {
+    hell::Element* element = hell::OpenElement(job, "", info.index);
+    std::array<std::uint8_t, 1024> bytes;
+    std::array<std::uint16_t, 1024> runs;
+    hell::GetTextColorTable(element, bytes);
+    hell::GetTextLineLen(element);
+    for (const std::uint32_t line : {0u, info.lineCount - 1u}) {
+        hell::GetScan(element, 0, line, info.pixelsPerLine, bytes);
+        hell::GetTextLine(element, line, runs);
+    }
+    SHeCNT_Create(info.lineCount, std::max(hell::GetContourData(element, "contours"), 0), "contours");
+    hell::CloseElement(element);
+}
+
+void ReadHellDisk() {
+    hell::deviceTables = {"table", "table"};
+    std::ofstream("table") << "PLSK:in:1:x\n";
+    hell::Device* device = hell::OpenConnection("PLSK");
+    hell::Job* job = hell::OpenJob(device, "", 0);
+    hell::ElementInfo info;
+    int result = hell::GetFirstElement(job, "*", info);
+    for (int left = 8; result == 0 && left > 0; --left, result = hell::GetNextElement(job, info))
+        ReadElement(job, info);
+    hell::CloseJob(job);
+    hell::CloseConnection(device);
+}
+
+} // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size);
 
@@ -33,5 +67,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     SExpOhio_ParseLayoutHeader("in", jobId, number, name);
     SMDCelo_CopyElo("in", "out", "/a", "/b", [](std::string&, bool) {});
     SOhioGam_Load("in");
+    ReadHellDisk();
     return 0;
 }

@@ -149,7 +149,8 @@ struct SMDClay {
 bool SMDClay_Check(std::size_t job); // clears the error; may a job have this number?
 void SMDClay_AssertJobs(SMDClay& layout, std::size_t count);
 
-// Each setter first makes the jobs up to this one.
+// Each setter first makes the jobs up to this one. Test the error after setting parameters or a gradation:
+// one that the engraver can't reach is left out, and the layout can be saved all the same.
 void SMDClay_SetParams(SMDClay& layout, std::size_t job, std::size_t head, const SMDClayParams& params);
 void SMDClay_SetStatus(SMDClay& layout, std::size_t job, SMDClayStatus status);
 void SMDClay_SetGradation(SMDClay& layout, std::size_t job, std::string_view path);

@@ -128,6 +128,18 @@ TEST(SOeeComp, ReadsOnlyTheBytesOfOneRevolution) {
     EXPECT_FALSE(SOeeComp_LoadCompressed("a")) << "so few bytes hold no such height";
 }
 
+TEST(SOeeComp, RefusesMoreThanItsOffsetsReach) {
+    std::filesystem::create_symlink("/dev/null", "a");
+    const Bytes revolution(1 << 20);
+    auto file = SOeeComp_CreateCompressed("a", 1 << 20, 3000, 0.1, 0.1);
+    ASSERT_TRUE(file);
+    int written = 0;
+    while (SOeeComp_WriteRev(*file, revolution) == 0) ++written;
+    EXPECT_EQ(written, 2047);
+    EXPECT_EQ(SOeeComp_WriteRev(*file, Bytes(3)), -1);
+    EXPECT_FALSE(SOeeComp_CloseCompressed(file));
+}
+
 PROGRAM(WritesOee) {
     SavePicture("a.oct", {7, 1, 1, 10, 10});
 }
