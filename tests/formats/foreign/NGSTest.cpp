@@ -1,6 +1,7 @@
 #include "base/messages/Messages.h"
 #include "formats/Contract.h"
 #include "formats/foreign/prepress/SNGSlw.h"
+#include "support/DebugLog.h"
 #include "support/Files.h"
 #include "support/Pixels.h"
 
@@ -68,7 +69,7 @@ DriverCase Case(const char* name, int channels, int colours, int tolerance) {
 // moves even white and black by one of yellow's 4 steps.
 INSTANTIATE_TEST_SUITE_P(NGS, Contract,
                          testing::Values(Case("a.rc", 4, 0, 3), Case("a.rp", 3, -1, 85),
-                                         Case("a.lc", 4, 30, 6)));
+                                         Case("a.lc", 4, 30, 5)));
 
 TEST(NGS, NamesFilesByTheirSize) {
     const std::pair<int, char> letters[] = {{2, 'A'},    {96, 'W'},     {960, 'X'},
@@ -107,6 +108,46 @@ TEST(NGS, ReopensAndRemovesWhatItHasNamed) {
             EXPECT_TRUE(fs::is_empty(directory));
         }
     }
+}
+
+TEST(NGS, MakesPreviewsOfAnyShape) {
+    for (const auto& [width, height] : {std::pair{1, 1}, {1, 5000}, {5000, 1}, {96, 96}, {961, 7}}) {
+        for (const char* name : {"a.rc", "a.lc"}) {
+            Picture picture{width, height, 4}; // black
+            SavePicture(name, picture);
+            for (const auto& [own, side] : {std::pair{"a-RPW", 96}, {"a-RPX", 960}}) {
+                const Picture preview = LoadPicture(own);
+                ASSERT_EQ(std::max(preview.width, preview.height), side) << name << width << "x" << height;
+                EXPECT_LE(std::ranges::max(preview.bytes), 85) << name << width << "x" << height;
+                fs::remove(own);
+            }
+        }
+    }
+}
+
+TEST(NGS, ListsHeadersForDebugging) {
+    const std::string log = DebugLogOf([] {
+        for (const std::size_t shift : {0, 100}) {
+            WriteFile("a", Header({{96, Real(0.25f)}, {120, 32}, {164, 225}}, 3, 2, shift));
+            NGSImage image;
+            std::size_t colours = 0;
+            SNGSlw_Open("a", image, colours);
+        }
+    });
+    EXPECT_EQ(log, "a\n"
+                   "img_numpixels    =    3.000\n"
+                   "img_numlines     =    2.000\n"
+                   "img_length       =    0.250\n"
+                   "img_breadth      =    0.000\n"
+                   "img_pixelresn    =    0.000\n"
+                   "img_lineresn     =    0.000\n"
+                   "img_numpixpad    =    3.000\n"
+                   "img_numlinespad  =    2.000\n"
+                   "img_pixdepth     = 32\n"
+                   "img_orientation  = 1\n"
+                   "img_value0       = 0\n"
+                   "img_value100     = 225\n\n"
+                   "a\n--> bad magic number !\n");
 }
 
 TEST(NGS, LeavesNothingOfAnUnfinishedImage) {

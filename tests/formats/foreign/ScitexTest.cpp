@@ -6,6 +6,7 @@
 #include "formats/foreign/scitex/SciUFS.h"
 #include "image/SISOpt.h"
 #include "image/linework/ShrScan.h"
+#include "support/DebugLog.h"
 #include "support/Files.h"
 #include "support/Pixels.h"
 
@@ -346,6 +347,14 @@ TEST(Scitex, ReadsColoursWithAndWithoutFlags) {
                                           255, 3, 255, 255, 255, 41, 0,   4,   255, 255, 255, 40}));
 }
 
+TEST(Scitex, ListsColoursForDebugging) {
+    WriteFile("a.Slw", Header("LW", 1, 1, 4, 1) + Entry(7, 144, {1, 255, 3, 4}) + Line({7, 1}));
+    SciImage image;
+    std::size_t colours = 0;
+    EXPECT_EQ(DebugLogOf([&] { SSciLW_Open("a.Slw", 0, SSciLWFlags::Used, image, colours); }),
+              "  7   10010000    255 254   3 255   0   0   0   0   0   0   0   0   0   0   0   0\n\n");
+}
+
 TEST(Scitex, WritesLinework) {
     Picture picture{601, 1, 2};
     std::fill_n(&picture.at(0, 0, 0), 601, 9);
@@ -394,6 +403,7 @@ TEST(Scitex, CombinesAPage) {
     for (const char* options : {"", ":q", ":k=150", ":n"})
         EXPECT_TRUE(Load("Jobs/a.Spg", options) == covered(placed)) << options;
     EXPECT_TRUE(Load("Jobs/a.Spg", ":l:o") == placed);
+    EXPECT_TRUE(Load("Jobs/a.Spg", ":h:a") == placed);
     EXPECT_TRUE(Load("Jobs/a.Spg", ":l") == covered(OnPage(picture, 8, 6, 99, 0)));
 
     auto image = Open("Jobs/a.Spg", ":h");
@@ -422,10 +432,30 @@ TEST(Scitex, CombinesAPage) {
     EXPECT_TRUE(Load("Jobs/b.Spg", ":o") == placed);
 }
 
+TEST(Scitex, EnlargesTheColoursThatAPageIsAskedFor) {
+    // A pixel is a tenth of a millimetre. The left half is nearly white, the right one dark.
+    WriteFile("ct.Sct", Header("CT", 8, 6, 4, 0, 10) + Lines(SomePicture(8, 6, 4)));
+    WriteFile("a.Spg", Page(0.8, 0.6, 0, 0));
+    const std::tuple<std::uint8_t, const char*, std::string> cases[] = {
+        {254, "", ""},      {254, ":m=10,0,0,0", "C"},  {254, ":m=0 10 0 10", "MK"}, {254, ":m=10:v=3", ""},
+        {248, ":m=10", ""}, {248, ":m=10:v=3, 0", "C"}, {248, ":m=10:v=0,3", ""}};
+    for (const auto& [cyan, options, wanted] : cases) {
+        std::string linework = Header("LW", 16, 12, 4, 2, 20) + Entry(1, 0, {cyan, 254, 254, 254}) +
+                               Entry(2, 0, {10, 10, 10, 10});
+        for (int y = 0; y < 12; ++y) linework += Line({1, 8, 2, 8});
+        WriteFile("lw.Slw", linework);
+        const Picture page = Load("a.Spg", options);
+        std::string retreated;
+        for (int c = 0; c < 4; ++c) retreated.append(page.at(4, 3, c) > 10, "CMYK"[c]);
+        EXPECT_EQ(retreated, wanted) << int{cyan} << options;
+    }
+}
+
 TEST(Scitex, RefusesPagesThatCannotBeCombined) {
     WriteFile("lw.Slw", ClearLW(8, 6));
     WriteFile("ct.Sct", CT(SomePicture(5, 3, 4)));
     WriteFile("three.Sct", CT(SomePicture(5, 3, 3)));
+    WriteFile("three.Spg", Page(9, 9, 1, 1));
     std::string noPicture = Page(8, 6, 0, 0);
     noPicture[2304] = 3;
     const std::tuple<std::string, const char*, bool> cases[] = {
@@ -438,11 +468,14 @@ TEST(Scitex, RefusesPagesThatCannotBeCombined) {
         {Page(8, 6, 0, 0, "lw", "three"), ":L", true},
         {Page(8, 6, 0, 0, "touch ran pipe.dev"), "", false},
         {Page(8, 6, 0, 0, "lw", "a.Spg"), "", false},
+        {Page(8, 6, 0, 0, "lw", "missing"), "", false},
         {noPicture, "", false}};
     for (int number = 0; const auto& [page, options, opens] : cases) {
         const ErrorLevel level;
         WriteFile("a.Spg", page);
-        EXPECT_EQ(bool(Open("a.Spg", options)), opens) << "case " << number++;
+        EXPECT_EQ(bool(Open("a.Spg", options)), opens) << "case " << number;
+        EXPECT_EQ(Load("three.Sct").width, 9) << "not placed after case " << number;
+        ++number;
     }
     EXPECT_FALSE(fs::exists("ran"));
 }
@@ -479,6 +512,38 @@ TEST(Scitex, ReadsFilesOnADisk) {
         Set(damaged, at, bytes);
         WriteFile("disk", damaged);
         EXPECT_FALSE(SciUFS_Open("disk/MY_JOB/PIC.CT.x")) << at;
+    }
+}
+
+TEST(Scitex, TellsTheChannelsOfAFile) {
+    const std::string picture = CT(SomePicture(3, 3, 2)), linework = ClearLW(3, 3);
+    WriteFile("a.sct", picture);
+    WriteFile("a.slw", linework);
+    MakeDisk("disk", {{"CT", picture}, {"LW", linework}});
+    using enum SImageAccess;
+    const std::tuple<const char*, SImageAccess, unsigned> cases[] = {// a bit for each count, from 1
+                                                                     {"a.sct", Read, 0b10},
+                                                                     {"b.sct", Read, 0},
+                                                                     {"b.sct", Write, 0xFFFF},
+                                                                     {"a.sct", Update, 0},
+                                                                     {"a.slw", Read, 0b1001},
+                                                                     {"b.slw", Read, 0},
+                                                                     {"b.slw", Write, 0xFFFF},
+                                                                     {"disk/MY_JOB/CT.xct", Read, 0b1000},
+                                                                     {"disk/MY_JOB/B.xct", Read, 0},
+                                                                     {"disk/MY_JOB/CT.xct", Write, 0},
+                                                                     {"disk/MY_JOB/LW.xlw", Read, 0b1001},
+                                                                     {"disk/MY_JOB/LW.xlw", Write, 0},
+                                                                     {"b.Spg", Read, 0xFFFF},
+                                                                     {"b.Xpg", Write, 0xFFFF},
+                                                                     {"0.nct", Read, 0b1000},
+                                                                     {"0.nct", Write, 0}};
+    for (const auto& [name, access, wanted] : cases) {
+        SImageCaps caps;
+        SImage_InquireCapabilities(name, access, "", 4, caps);
+        unsigned counts = 0;
+        for (std::size_t bit = 0; bit < 32; ++bit) counts |= unsigned{caps.channelCounts.has(bit)} << bit;
+        EXPECT_EQ(counts, wanted) << name << ", access " << int(access);
     }
 }
 
