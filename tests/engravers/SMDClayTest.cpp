@@ -11,12 +11,12 @@ using enum SEngCtrlChecksumMode;
 namespace {
 
 // 700 x 1000 pixels of 50 x 125 micrometres.
-std::string MakeImage(const std::string& name, double angle) {
+std::string MakeImage(const std::string& name, double angle, double xResolution = 200) {
     std::filesystem::create_directory("data");
     STIFFrNewFile layout;
     layout.width = 700;
     layout.height = 1000;
-    layout.xResolution = 200;
+    layout.xResolution = xResolution;
     layout.yResolution = 80;
     layout.ldfAngle = angle;
     Owned<STIFFr> file = STIFFr_Create("data/" + name, layout);
@@ -159,7 +159,8 @@ TEST(SMDClay, AFailedExportSaysWhyAndLeavesNoControlFile) {
         std::string data, gradation, reason;
     } cases[] = {{outside, "", "unixdos.Quelor"},
                  {image, "/elsewhere/fine.grd", "/elsewhere/fine.grd"},
-                 {Here("text.tif"), "", "TIFF"}};
+                 {Here("text.tif"), "", "TIFF"},
+                 {MakeImage("sizeless.tif", 45, 0), "", "TIFF"}};
     for (const auto& [data, gradation, reason] : cases) {
         SCOPED_TRACE(data);
         SEngCtrl laser = Laser();

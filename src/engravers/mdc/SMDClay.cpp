@@ -56,7 +56,7 @@ bool ReadTIFF(std::string_view path, STIFFrInfo& image, double& angle) {
     const Owned<STIFFr> file =
         STIFFr_Open(path, false, SImageScanOrder::TopBottom, SImageAccess::Read, image);
     angle = STIFFr_GetLDFAngle(file);
-    return static_cast<bool>(file);
+    return file && image.xResolution > 0 && image.yResolution > 0;
 }
 
 } // namespace
