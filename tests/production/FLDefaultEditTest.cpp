@@ -130,6 +130,18 @@ TEST(FLDefaultEdit, TheChangesOfTwoProgramsBothSurvive) {
     EXPECT_EQ(FileStamp::Of(Path()), stamp);
 }
 
+TEST(FLDefaultEdit, AnotherProgramsValueSurvivesThoughElementsCountAsAlike) {
+    const auto writeLevels = [](const std::string& levels) {
+        WriteFile(Path(), "GREYLEVELRANGES = { NAME = \"S\"; VALUES = { MINLEVELS = " + levels + "; }; };");
+    };
+    writeLevels("7");
+    FLDefault_AddElement(GreyLevelRanges, "ours", false);
+    writeLevels("12");
+    ASSERT_TRUE(FLDefault_Save() && FLDefault_Reload(true));
+    EXPECT_EQ(FLDefault_LoadGreyRangesList().size(), 2u);
+    EXPECT_EQ(FLDefault_LoadGreyRanges("S").minLevels, 12);
+}
+
 TEST(FLDefaultEdit, TheEngraversEntriesAreAddedOnce) {
     site::Install("rezizEngineClasses.cfg");
     FLScreen_Body();

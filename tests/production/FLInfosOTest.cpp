@@ -3,6 +3,7 @@
 #include "production/FLDirs.h"
 #include "production/Site.h"
 #include "support/Programs.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -95,4 +96,19 @@ TEST(FLInfosO, GivesUpWithoutTheResourceManager) {
     EXPECT_FALSE(FLInfosO_AppendOneup("AB12", "a", ""));
     EXPECT_EQ(FLInfosO_error, FLInfosOError::NotReserved);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST(FLInfosO, AFullDiskLeavesTheOrderAsItWas) {
+    if (!MountSmallDisk("small", "size=256k")) GTEST_SKIP() << "no disk can be mounted here";
+    ASSERT_TRUE(FLDirs_SetDataRoot(std::filesystem::absolute("small").string()));
+    NewOrder();
+    WriteFile("small/filler", std::string(256 * 1024, 'x'));
+    std::string before;
+    for (int i = 0; i < 200 && FLInfosO_error == FLInfosOError::None; ++i) {
+        before = Oneups();
+        FLInfosO_AppendOneup("AB12", "oneup" + std::to_string(i), std::string(120, 'd'));
+    }
+    EXPECT_EQ(FLInfosO_error, FLInfosOError::NotSaved);
+    EXPECT_EQ(Oneups(), before);
+    umount2("small", MNT_DETACH); // the resource manager ends only with our directory
 }

@@ -134,7 +134,11 @@ void MergeList(FLDefaultList& current, FLDefaultList& removed, FLDefaultList& lo
         unpaired.erase(found);
         return partner;
     };
-    loaded.remove_if([&](const FLDefaultElement& theirs) { return takePartner(theirs, true) != nullptr; });
+    loaded.remove_if([&](const FLDefaultElement& theirs) {
+        FLDefaultElement* ours = takePartner(theirs, true);
+        if (ours && !ours->changed) ours->values = theirs.values; // not all values count for being alike
+        return ours != nullptr;
+    });
     for (FLDefaultElement& theirs : loaded) {
         FLDefaultElement* ours = takePartner(theirs, false);
         if (!ours)
