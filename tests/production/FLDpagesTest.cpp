@@ -179,6 +179,21 @@ TEST(FLDpages, AreasShareAPassWhereTheirScreensAllow) {
     EXPECT_NEAR(FLDpages_EngravingWidth(page), 22, 1e-9);
 }
 
+TEST(FLDpages, SeparationsInOnePassKeepTheirOwnTurns) {
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    const FLGraSep byTurn[] = {Place(page, 0, {}, {1, 1}), Place(page, 1, {.turn = 1}, {12, 12}),
+                               Place(page, 2, {.turn = 2}, {23, 50})};
+    for (const FLGraSep& separation : byTurn) // at one resolution
+        FLAddInf_SetScreenById(FLDpages_GetAddInfo(page), separation,
+                               *FLAddInf_GetSeparationScreenRef(FLDpages_GetAddInfo(page), byTurn[0]));
+    const std::vector<FLRasterArea> areas = AreasOf(*page);
+    ASSERT_EQ(areas.size(), 1u);
+    ASSERT_EQ(areas[0].subAreas.size(), 3u);
+    for (const FLSubArea& subArea : areas[0].subAreas)
+        EXPECT_EQ(subArea.separation, byTurn[subArea.rotation]);
+}
+
 TEST(FLDpages, ChecksImagesAndFitsThoseOfHighResolution) {
     MakeOrder();
     const Owned<LDpages> page = Load(PrintLayout());

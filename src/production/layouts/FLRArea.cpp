@@ -156,12 +156,7 @@ bool FLRArea_GetSingleArea(const FLRArea& set, FLRasterArea& area) {
             area.subAreas.clear();
             return false;
         }
-        FLSubAreaList copies = other.subAreas;
-        for (FLSubArea& copy : copies) {
-            copy.rotation = other.origin.rotation;
-            copy.partIndex = other.origin.partIndex;
-        }
-        FLRArea_AddSubAreas(area, std::move(copies), other.scaleX, other.scaleY);
+        FLRArea_AddSubAreas(area, other.subAreas, other.scaleX, other.scaleY);
     }
     return true;
 }

@@ -123,7 +123,6 @@ private:
         for (std::size_t k = 0; k < areas_.size(); ++k) {
             if (!joined.merged[k]) continue;
             FLRAreaEntry& area = areas_[k];
-            for (FLAreaOrigin& origin : area.subAreas) origin = area.origin;
             FLRArea_AddSubAreas(target, std::exchange(area.subAreas, {}), area.scaleX, area.scaleY);
         }
     }
