@@ -21,12 +21,14 @@ const Row regular("screen: a regular cell of 1200 x 1200", "a spot value for eac
                               });
                   });
 
-const Row hybrid("screen: a hybrid cell of 11,552 dots", "one of 2,888", 6, [] {
-    const auto generate = [](std::int32_t edge) {
-        Require(bool(SHlfGen_GenerateHybRaster(RoundDots(edge, 12), {SHlfGenShape::Circle, 204, 0.3})),
-                "a hybrid cell");
-    };
-    Compare([&] { generate(1824); }, [&] { generate(912); });
-});
+const Row hybrid("screen: a hybrid cell of 11,552 dots", "one of 2,888",
+                 {6, "only the larger one is a temporary file"}, [] {
+                     const auto generate = [](std::int32_t edge) {
+                         Require(bool(SHlfGen_GenerateHybRaster(RoundDots(edge, 12),
+                                                                {SHlfGenShape::Circle, 204, 0.3})),
+                                 "a hybrid cell");
+                     };
+                     Compare([&] { generate(1824); }, [&] { generate(912); });
+                 });
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "engravers/ohio/SMDCelo.h"
 #include "engravers/ohio/SOhioGam.h"
 #include "formats/foreign/prepress/SHeCNT.h"
+#include "screening/engraver/SDTGScr.h"
 
 #include <cstdlib>
 #include <fstream>
@@ -68,5 +69,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     SMDCelo_CopyElo("in", "out", "/a", "/b", [](std::string&, bool) {});
     SOhioGam_Load("in");
     ReadHellDisk();
+    SDTGScr_LoadStdScreens("in");
     return 0;
 }

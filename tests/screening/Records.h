@@ -2,18 +2,17 @@
 #pragma once
 
 #include "containers/text/SDataIO.h"
+#include "support/Files.h"
 
-#include <fstream>
 #include <gtest/gtest.h>
-#include <sstream>
 
 template <class Record> std::string Written(const Record& record, void generate(SIdPoolId, const Record&)) {
     EXPECT_TRUE(SDataIO_Save("record", [&] { generate(SIdPool_EnterId("SCREEN"), record); }));
-    return (std::stringstream() << std::ifstream("record").rdbuf()).str();
+    return ReadFile("record");
 }
 
 template <class Record> Record Parsed(const std::string& text, void parse(Record&)) {
-    std::ofstream("record") << text;
+    WriteFile("record", text);
     Record record;
     std::string message;
     EXPECT_TRUE(SDataIO_Load(

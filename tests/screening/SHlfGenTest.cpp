@@ -279,6 +279,22 @@ TEST(SHlfGen, DoubleDotsBinaryRastersAndSubdivision) {
               (std::array{254, 251, 252, 253}));
 }
 
+TEST(SHlfGen, CellsBuiltOnOthersFollowTheGradation) {
+    SHlfGen_SetMaxSize(500);
+    const Owned<SRGrada> gain = DotGain();
+    const Case c{54, 45, {1000, 1000}, Irregular};
+    SHlfGenScreen screen = c.Screen();
+    screen.gradation = gain;
+    const Planes cells[] = {
+        Planes(SHlfGen_GenerateHybRaster(screen, {Circle, 190, 0.3})),
+        Planes(SHlfGen_GenerateVarioRaster(c.Cell(), gain, {SHlfGenVarioMode::Hybrid, 50, 70})),
+        Planes(SHlfGen_GenerateDoubleDotRaster(screen, {Circle, 230, 0.2, false}, 0.4))};
+    for (const Planes& cell : cells)
+        for (const int grey : {30, 100, 160, 210, 230, 240})
+            EXPECT_NEAR(Coverage(cell, grey), SRGrada_Value(gain, 1 - grey / 255.0), 0.012)
+                << &cell - cells << ' ' << grey;
+}
+
 TEST(SHlfGen, ThePropellerIsAskedOfItsProgram) {
     const SHlfGenScreen screen = Case{60, 45, {1000, 1000}, Regular, Propeller}.Screen();
     const std::string path = getenv("PATH");

@@ -7,6 +7,7 @@
 #include "image/SScan.h"
 
 #include <filesystem>
+#include <numeric>
 #include <random>
 
 namespace {
@@ -217,16 +218,21 @@ TEST(SHlfScr, FindsAResolutionWithAllLevels) {
 }
 
 TEST(SHlfScr, StoredCellsServeAsScreenFiles) {
-    for (const double angle : {0., 45.}) {
-        const SHlfScrDescriptor screen{.angle = angle};
-        SHlfScrDescriptor file = Store(std::to_string(int(angle)) + ".tif", screen);
+    for (const auto& [name, frequency, angle] :
+         {std::tuple("0.tif", 60., 0.), {"45.tif", 60, 45}, {"45.qif", 40, 45}, {"15.qif", 40, 15}}) {
+        const SHlfScrDescriptor screen{.frequency = frequency, .angle = angle};
+        SHlfScrDescriptor file = Store(name, screen);
         SHlfScrHistogram computed, loaded;
         ASSERT_TRUE(SHlfScr_GetHistogram(SHlfScr_NewRasterSet({}, screen), computed, screen));
         ASSERT_TRUE(SHlfScr_GetHistogram(SHlfScr_NewRasterSet({}, file), loaded, file));
         EXPECT_EQ(loaded.counts, computed.counts);
 
-        for (const SHlfGenResolution resolution :
-             {SHlfGenResolution{700, 700}, {1300, 1300}, {2000, 2000}, {2000, 1000}, {4100, 4100}}) {
+        for (const SHlfGenResolution resolution : {SHlfGenResolution{700, 700},
+                                                   {1300, 1300},
+                                                   {1400, 1400},
+                                                   {2000, 2000},
+                                                   {2000, 1000},
+                                                   {4100, 4100}}) {
             SHlfScr set = SHlfScr_NewRasterSet({.resolution = resolution}, screen);
             file.inheritSizeFrom = -1;
             ASSERT_TRUE(SHlfScr_GetHistogram(set, loaded, file));
@@ -237,8 +243,11 @@ TEST(SHlfScr, StoredCellsServeAsScreenFiles) {
             ASSERT_EQ(SHlfScr_SetRasterRange(set, 100, 255, file), 1);
             ASSERT_TRUE(SHlfScr_GetHistogram(set, loaded, set.ranges[1].descriptor));
             EXPECT_EQ(loaded.pixelCount, set.ranges[0].cell.size.x * set.ranges[0].cell.size.y);
-            EXPECT_EQ(loaded.counts[0], 0) << angle << ' ' << resolution.x;
-            EXPECT_NEAR(double(loaded.valueSum) / loaded.pixelCount, 128, 12) << angle << ' ' << resolution.x;
+            EXPECT_EQ(loaded.counts[0], 0) << name << ' ' << resolution.x;
+            // Seams between the dots would add low levels.
+            const double low = std::accumulate(loaded.counts.begin(), loaded.counts.begin() + 33, 0.0);
+            EXPECT_NEAR(low / loaded.pixelCount, 32 / 255.0, 0.035) << name << ' ' << resolution.x;
+            EXPECT_NEAR(double(loaded.valueSum) / loaded.pixelCount, 128, 8) << name << ' ' << resolution.x;
         }
     }
 }

@@ -160,6 +160,7 @@ struct SHlfGenHybrid {
 Owned<SImagBuf> SHlfGen_GenerateHybRaster(const SHlfGenScreen& screen, const SHlfGenHybrid& hybrid);
 
 // Every other dot takes the light half of the tones, the rest the dark half. Hybrid unless its level is 255.
+// The cell tiles only if both its edges span an even number of steps; twice any supercell does.
 Owned<SImagBuf> SHlfGen_GenerateDoubleDotRaster(const SHlfGenScreen& screen, const SHlfGenHybrid& hybrid,
                                                 double doubleDotSize);
 

@@ -19,6 +19,10 @@ double Round(double value) {
     return std::floor(value + 0.5);
 }
 
+SHlfGenVectors Round(const SHlfGenVectors& v) {
+    return {Round(v.dX1), Round(v.dY1), Round(v.dX2), Round(v.dY2)};
+}
+
 void CopyPixel(const Planes& source, std::int32_t x, std::int32_t y, Planes& target, std::int32_t targetX,
                std::int32_t targetY) {
     for (std::int32_t channel = 0; channel < source.channels(); ++channel)
@@ -45,6 +49,22 @@ std::vector<Point> LatticePoints(SHlfGenSize area, SHlfGenSize margin, const SHl
     return points;
 }
 
+// Leaves the central dot of a cell. A pixel stays, too, when the cell's edge cuts off its twin in that dot.
+void ClearNeighbours(Planes& cell, bool bilevel, const SHlfGenVectors& v) {
+    for (std::int32_t y = 0; y < cell.height(); ++y) {
+        for (std::int32_t x = 0; x < cell.width(); ++x) {
+            const std::int32_t right = x - cell.width() / 2, down = cell.height() / 2 - y;
+            const double m = Round((right * v.dY2 - down * v.dX2) / v.det());
+            const double n = Round((down * v.dX1 - right * v.dY1) / v.det());
+            const double twinX = x - m * v.dX1 - n * v.dX2, twinY = y + m * v.dY1 + n * v.dY2;
+            const bool hasTwin = twinX >= 0 && twinX < cell.width() && twinY >= 0 && twinY < cell.height();
+            if ((m == 0 && n == 0) || !hasTwin) continue;
+            for (std::int32_t channel = 0; channel < cell.channels(); ++channel)
+                cell.row(y, channel)[x] = Background(bilevel);
+        }
+    }
+}
+
 } // namespace
 
 SHlfGenSize SHlfScr_CalcCellSize(const SHlfGenVectors& v) {
@@ -55,19 +75,14 @@ SHlfGenSize SHlfScr_CalcCellSize(const SHlfGenVectors& v) {
 }
 
 // A dot has its centre where the file's four corners meet.
-Planes SHlfScr_ExtractCell(const Planes& file, bool bilevel, const SHlfGenVectors& v) {
+Planes SHlfScr_ExtractCell(const Planes& file, const SHlfGenVectors& v) {
     const SHlfGenSize size = SHlfScr_CalcCellSize(v);
-    const std::int32_t centreX = size.x / 2, centreY = size.y / 2, seamY = size.y - centreY;
-    const double det = v.det();
-    if (det == 0 || size.x - centreX > file.width() || seamY > file.height()) return {};
-    Planes cell(size, file.channels(), Background(bilevel));
-    for (std::int32_t y = 0; y < cell.height(); ++y) {
-        for (std::int32_t x = 0; x < cell.width(); ++x) {
-            const std::int32_t dx = x - centreX, dy = y - centreY;
-            if (Round((dx * v.dY2 - dy * v.dX2) / det) == 0 && Round((dy * v.dX1 - dx * v.dY1) / det) == 0)
-                CopyPixel(file, Wrapped(dx, file.width()), Wrapped(y - seamY, file.height()), cell, x, y);
-        }
-    }
+    const std::int32_t seamX = size.x / 2, seamY = size.y - size.y / 2;
+    if (size.x - seamX > file.width() || seamY > file.height()) return {};
+    Planes cell(size, file.channels());
+    for (std::int32_t y = 0; y < cell.height(); ++y)
+        for (std::int32_t x = 0; x < cell.width(); ++x)
+            CopyPixel(file, Wrapped(x - seamX, file.width()), Wrapped(y - seamY, file.height()), cell, x, y);
     return cell;
 }
 
@@ -96,8 +111,7 @@ Planes SHlfScr_ScaleImgBuffer(const Planes& source, bool bilevel, SHlfGenSize si
 }
 
 Planes SHlfScr_RepeatCell(const Planes& cell, bool bilevel, SHlfGenSize size, const SHlfGenVectors& vectors) {
-    const SHlfGenVectors whole{Round(vectors.dX1), Round(vectors.dY1), Round(vectors.dX2),
-                               Round(vectors.dY2)};
+    const SHlfGenVectors whole = Round(vectors);
     Planes raster(size, cell.channels(), Background(bilevel));
     if (!raster || !(std::fabs(whole.det()) >= 1)) return {};
     const std::vector<Point> dots = LatticePoints(size, cell.size(), whole);
@@ -127,9 +141,11 @@ SHlfScrMessage SHlfScr_RebuildFileRaster(Planes& raster, const SHlfScrDescriptor
     if (v.det() == 0) return BadVectors;
     if (!SHlfGen_HasWholeVectors(file.descriptor.rasterForm)) return NotRegular;
 
-    Planes cell = SHlfScr_ExtractCell(raster, bilevel, {v.dY1, v.dX1, v.dY2, v.dX2});
+    Planes cell = SHlfScr_ExtractCell(raster, {v.dY1, v.dX1, v.dY2, v.dX2});
     if (!cell) return BadVectors;
     cell = SHlfScr_ScaleImgBuffer(cell, bilevel, SHlfScr_CalcCellSize(inherited.vectors));
+    // Only now: a dot that is scaled with its background gets a pale rim, and no longer meets its neighbours.
+    ClearNeighbours(cell, bilevel, Round(inherited.vectors));
     raster = SHlfScr_RepeatCell(cell, bilevel, inherited.size, inherited.vectors);
     return raster ? None : CellNotScaled;
 }

@@ -60,7 +60,7 @@ void SHlfScr_UpdateAllFileRasterSizes(SHlfScr& set);
 
 // Fitting them. Each gives none when it can't be done; what no dot covers is 255 when bilevel, else 0.
 SHlfGenSize SHlfScr_CalcCellSize(const SHlfGenVectors& vectors);
-Planes SHlfScr_ExtractCell(const Planes& file, bool bilevel, const SHlfGenVectors& vectors);
+Planes SHlfScr_ExtractCell(const Planes& file, const SHlfGenVectors& vectors); // the rectangle around a dot
 Planes SHlfScr_ScaleImgBuffer(const Planes& source, bool bilevel, SHlfGenSize size);
 Planes SHlfScr_RepeatCell(const Planes& cell, bool bilevel, SHlfGenSize size, const SHlfGenVectors& vectors);
 SHlfScrMessage SHlfScr_RebuildFileRaster(Planes& raster, const SHlfScrDescriptor& descriptor, bool bilevel,
