@@ -17,7 +17,7 @@ public:
 private:
     bool Allocate() override {
         const ErrorLevel level;
-        image_ = SImage_Open(name_, true, SImageAccess::Read, SImageScanOrder::TopBottom);
+        image_ = SImage_OpenStored(name_, true, SImageAccess::Read, SImageScanOrder::TopBottom);
         if (!image_) return false;
         width_ = image_->horiRes;
         height_ = image_->vertRes;

@@ -32,6 +32,7 @@ TEST(FLDpages, APlacementSurvivesItsFilesInEveryTurn) {
     fs::create_directory(root);
     ASSERT_TRUE(FLDirs_SetDataRoot(root));
     MakeOrder();
+    ASSERT_TRUE(PrintLayout().starts_with(root));
     for (int i = 0; i < 12; ++i) {
         SCOPED_TRACE(i);
         const FLDpagesRotation rotation{static_cast<FLTurn>(i % 4), i / 4 == 1, i / 4 == 2};
@@ -217,5 +218,43 @@ TEST(FLDpages, ChecksImagesAndFitsThoseOfHighResolution) {
         ASSERT_TRUE(LDparts_GetResolution(fine, size));
         EXPECT_NEAR(size.xResolution, corrects ? 400 : 40, 1e-3) << name;
         EXPECT_NEAR(size.yResolution, corrects ? 800 : 40, 1e-3) << name;
+    }
+}
+
+TEST(FLDpages, ShiftAndPassPositionGoThroughThePrintLayout) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    page->backplane.width = 20;
+    page->backplane.height = 10;
+    Place(page, 0, {.turn = 2}, {20, 10}); // upside down, over the whole cylinder
+    FLAddInf* info = FLDpages_GetAddInfo(page);
+    FLAddInf_SetPassPosition(info, 0, 4);
+    FLAddInf_SetEngravingShift(info, 0, 3);
+    FLDpages_Reexport(*page, info, Unexpected);
+
+    const Owned<LDpages> other = NewCylinder("AB12_Z2");
+    Place(other, 0, {}, {0, 0});
+    EXPECT_NEAR(FLAddInf_Cylinder(FLDpages_GetAddInfo(other))->passPosition, 6, 1e-9);
+    EXPECT_NEAR(FLAddInf_Cylinder(FLDpages_GetAddInfo(other))->engravingShift, 7, 1e-9);
+    FLDpages_Reimport(*page, info, Unexpected);
+    EXPECT_NEAR(FLAddInf_Cylinder(info)->passPosition, 4, 1e-9);
+    EXPECT_NEAR(FLAddInf_Cylinder(info)->engravingShift, 3, 1e-9);
+}
+
+TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
+    const struct {
+        FLRotation rotation;
+        bool mirrorX, mirrorY;
+        SGeo2DBox box;
+    } cases[] = {{FLRotation::None, true, false, {37, 2, 39, 7}},
+                 {FLRotation::Clockwise, false, false, {2, 37, 7, 39}},
+                 {FLRotation::Clockwise, true, false, {53, 37, 58, 39}},
+                 {FLRotation::Counterclockwise, false, true, {53, 37, 58, 39}}};
+    for (const auto& c : cases) {
+        const Owned<LDpages> page = NewCylinder();
+        const LDparts& part = AddColour(*page, {1, 2, 3, 7});
+        FLDpages_RotateLDL(*page, c.rotation, c.mirrorX, c.mirrorY);
+        ExpectBox(LDparts_BBox(&part, LDpartsShape::Geometry), c.box);
     }
 }

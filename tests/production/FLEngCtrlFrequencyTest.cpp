@@ -82,6 +82,24 @@ TEST(VCompose, DrawsPartsOverOneAnotherAndReadsAnImageOnce) {
     EXPECT_EQ(opened, 1);
 }
 
+TEST(VCompose, TheNameOfAnImageIsNoCommand) {
+    EXPECT_FALSE(VBasis_Allocate(VImgCache_CreateDirect("touch ran; : pipe.dev", nullptr)));
+    EXPECT_FALSE(fs::exists("ran"));
+}
+
+TEST(VCompose, HandsItsDataBackOnceAllocatedOrNot) {
+    const Owned<LDpages> page = NewCylinder();
+    for (const bool allocated : {false, true}) {
+        int calls = 0;
+        Owned<VFilter> filter = VCompose_Create(*page, true, {0}, VImgCache_CreateDirect, &calls);
+        VCompose_SetInputDisposeCB(*filter, [](void* data) { ++*static_cast<int*>(data); });
+        EXPECT_TRUE(!allocated || VBasis_Allocate(filter));
+        EXPECT_EQ(calls, 0);
+        VBasis_Dispose(filter);
+        EXPECT_EQ(calls, 1);
+    }
+}
+
 TEST(SEngFreq, DarkOrUnknownPagesTakeTheLowFrequency) {
     const Owned<LDpages> page = WhiteCylinder();
     EXPECT_EQ(Compute(page), KHz70);
@@ -161,9 +179,11 @@ TEST(FLEngCtrl, AResultHoldsWhileItsInputsDo) {
     const std::function<void()> changes[] = {[&] { touch(page->fileName); }, [&] { touch(PrintLayout()); },
                                              [&] { params.gradation += "2"; }, [&] { screen.frequency += 1; },
                                              [&] { screen.elongation += 0.1; }};
+    params.frequency = KHz140; // which is never computed
     EXPECT_EQ(fault(), 4);
     for (const auto& change : changes) {
         EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+        EXPECT_EQ(ParamsOf(Load(page->fileName)).frequency, params.gradation.ends_with("2") ? KHz35 : KHz70);
         params.horizontalOffset += 1;
         EXPECT_EQ(fault(), 0);
         change();

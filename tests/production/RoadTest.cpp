@@ -174,7 +174,7 @@ TEST(Road, ToAnRtiEngraver) {
         std::memset(row->channels[0], 128, 100);
         for (int y = 0; y < 200; ++y) data->writeScan(*data, row);
         SImage_Close(data);
-        WriteFile(EngraverFiles_WithSuffix(DataFile(), ".fastAdvance"), "0 0\n100 50000\n");
+        WriteFile(EngraverFiles_WithSuffix(DataFile(), ".fastAdvance"), "0 0\n100 500\n");
     });
     InNewProcess(Export);
     InNewProcess(Export); // keeps its number
@@ -185,7 +185,8 @@ TEST(Road, ToAnRtiEngraver) {
     EXPECT_NE(ReadFile("server/" + EngraverFiles_NameOf(elo)).find("AB12_Z1"), npos);
     EXPECT_TRUE(fs::exists("server/AB12_Z1_1.oct"));
     EXPECT_EQ(std::distance(fs::directory_iterator("server"), {}), 2);
-    EXPECT_NE(ReadFile(EngraverFiles_WithSuffix(DataFile(), ".fa")), "");
+    // The engraver has 645 rows for the data's 100, and a range loses one at each end.
+    EXPECT_EQ(ReadFile(EngraverFiles_WithSuffix(DataFile(), ".fa")), "646 3224\n0 0\n");
 
     FLEngCtrlEloOwner other{.cylinderName = "CD34_Z1"};
     EXPECT_FALSE(FLEngCtrl_RecyclableEloFilename(elo, FLEngCls_RtiExportDir(), other));
