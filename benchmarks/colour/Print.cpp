@@ -44,8 +44,8 @@ void Measure(auto byte) {
             });
 }
 
-const Row noisy("colour: random CMYK printed", "each byte through a table", 10,
-                [] { Measure(std::mt19937(1)); });
+const Row noisy("colour: random CMYK printed", "each byte through a table",
+                {10, "16 overprints are mixed for each pixel"}, [] { Measure(std::mt19937(1)); });
 const Row plain("colour: constant CMYK printed", "each byte through a table", 2,
                 [] { Measure([] { return 77; }); });
 

@@ -26,7 +26,8 @@ void CompressRow(std::size_t noisy, std::size_t white) {
         });
 }
 
-const Row white("OEE: a white row turned and compressed", "memcpy", 3, [] { CompressRow(0, 1); });
+const Row white("OEE: a white row turned and compressed", "memcpy", {3, "the row is turned, then searched"},
+                [] { CompressRow(0, 1); });
 const Row noisy("OEE: a noisy row turned and compressed", "memcpy", 10, [] { CompressRow(1, 0); });
 const Row mixed("OEE: a mixed row turned and compressed", "memcpy",
                 {30, "the end of each segment is found pixel by pixel"}, [] { CompressRow(700, 1300); });

@@ -75,29 +75,31 @@ const Row merged("formats: four QTF files through a merge list", "the files side
     unlink(list.c_str());
 });
 
-const Row mapped("formats: rows of a mapped QIF image", "memcpy", 3, [] {
-    const Noise noise(".qif");
-    const std::vector<std::uint8_t> bytes(std::size_t{width} * height * channels, 1);
-    Compare([&] { noise.ReadAll(); },
-            [&] {
-                for (std::size_t line = 0; line < height * channels; ++line) {
-                    std::uint8_t* row = noise.scan->channels[line % channels];
-                    std::memcpy(row, &bytes[line * width], noise.scan->length);
-                    Keep(row[0]);
-                }
-            });
-});
+const Row mapped("formats: rows of a mapped QIF image", "memcpy",
+                 {3, "every page of a new mapping faults once"}, [] {
+                     const Noise noise(".qif");
+                     const std::vector<std::uint8_t> bytes(std::size_t{width} * height * channels, 1);
+                     Compare([&] { noise.ReadAll(); },
+                             [&] {
+                                 for (std::size_t line = 0; line < height * channels; ++line) {
+                                     std::uint8_t* row = noise.scan->channels[line % channels];
+                                     std::memcpy(row, &bytes[line * width], noise.scan->length);
+                                     Keep(row[0]);
+                                 }
+                             });
+                 });
 
-const Row scitex("formats: rows of a Scitex picture", "read() of its bytes", 1.25, [] {
-    const Noise noise(".sct");
-    std::vector<std::uint8_t> row(std::size_t{width} * channels);
-    Compare([&] { noise.ReadAll(); },
-            [&] {
-                const int file = open(noise.name.c_str(), O_RDONLY);
-                Require(file >= 0, "cannot open the picture");
-                while (read(file, row.data(), row.size()) > 0) Keep(row[0]);
-                close(file);
-            });
-});
+const Row scitex("formats: rows of a Scitex picture", "read() of its bytes",
+                 {1.25, "a system call for each channel of a row"}, [] {
+                     const Noise noise(".sct");
+                     std::vector<std::uint8_t> row(std::size_t{width} * channels);
+                     Compare([&] { noise.ReadAll(); },
+                             [&] {
+                                 const int file = open(noise.name.c_str(), O_RDONLY);
+                                 Require(file >= 0, "cannot open the picture");
+                                 while (read(file, row.data(), row.size()) > 0) Keep(row[0]);
+                                 close(file);
+                             });
+                 });
 
 } // namespace
