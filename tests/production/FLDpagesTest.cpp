@@ -258,3 +258,56 @@ TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
         ExpectBox(LDparts_BBox(&part, LDpartsShape::Geometry), c.box);
     }
 }
+
+TEST(FLDpages, SelectsSeparationsWhole) {
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    Place(page, 0, {}, {1, 1});
+    const FLGraSep second = Place(page, 1, {}, {1, 20});
+    AddColour(*page, {30, 1, 31, 2});
+    const LDparts* frame = nullptr;
+    const auto select = [&](int index) {
+        std::next(page->parts.begin(), index)->selected = true;
+        FLDpages_UpdateSelected(page);
+        std::string marks;
+        for (const LDpagesNode& node : page->parts) marks += node.selected ? 'x' : '.';
+        return marks;
+    };
+    LDpages_Unselect(*page);
+    EXPECT_EQ(select(4), "...xxx.");
+    EXPECT_EQ(FLDpages_SelectedGravureSep(page), second);
+    EXPECT_TRUE(FLDpages_OnePrintlayoutSepSelected(page, frame) && FLGraSep_CreateFromPart(frame) == second);
+    EXPECT_EQ(select(6), "...xxxx");
+    EXPECT_FALSE(FLDpages_OnePrintlayoutSepSelected(page, frame));
+    EXPECT_EQ(select(2), "xxxxxxx");
+    EXPECT_FALSE(FLDpages_SelectedGravureSep(page));
+}
+
+TEST(FLDpages, APrintLayoutKeepsItsValuesAndNamesAMissingGradation) {
+    MakeOrder();
+    Owned<LDpages> page = Load(PrintLayout());
+    std::string missing;
+    bool isGradation = false;
+    double resolution = 0;
+    EXPECT_TRUE(FLDpages_AllScreensOkay(page, missing, isGradation, resolution));
+    EXPECT_GT(resolution, 100);
+
+    const FLGraInfRepeatValues repeat{"label.tif", 2, 3, 0.5, 1.5, 1, 2,     3,    4,
+                                      5,           6, 7, 8,   1,   2, false, true, true};
+    SOutline2Parameter outline;
+    outline.subOutlines[1].width = 0.25;
+    outline.subOutlineCount = 2;
+    FLAddInf_SetRepeatValues(FLDpages_GetAddInfo(page), repeat);
+    FLAddInf_SetOutline(FLDpages_GetAddInfo(page), 1, outline);
+    FLAddInf_GetScreenRef(FLDpages_GetAddInfo(page), 2)->halftone.ranges.at(0).descriptor.gradation =
+        "/gone.grd";
+    ASSERT_TRUE(FLDIO_Save(page, true));
+
+    page = Load(PrintLayout());
+    FLGraInfRepeatValues loaded;
+    EXPECT_TRUE(FLAddInf_GetRepeatValues(FLDpages_GetAddInfo(page), loaded));
+    EXPECT_EQ(loaded, repeat);
+    EXPECT_EQ(FLAddInf_GetOutline(FLDpages_GetAddInfo(page), 1), outline);
+    EXPECT_FALSE(FLDpages_AllScreensOkay(page, missing, isGradation, resolution));
+    EXPECT_TRUE(isGradation && missing == "/gone.grd") << missing;
+}
