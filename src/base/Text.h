@@ -11,6 +11,9 @@
 #include <string>
 #include <string_view>
 
+// Sums, tables and stored files count on it.
+static_assert(static_cast<char>(-1) > 0, "compile with -funsigned-char, as the library is");
+
 inline constexpr std::size_t npos = std::string_view::npos;
 
 // What stands before the first NUL; never with a null address, which memmove and printf refuse.

@@ -1,7 +1,7 @@
 // Jobs from a connection and as files, which are then edited and saved.
 
-#include "base/messages/Messages.h"
 #include "server/ruz/FLNTF.h"
+#include "base/messages/Messages.h"
 
 #include <algorithm>
 #include <cstdint>

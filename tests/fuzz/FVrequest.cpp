@@ -1,10 +1,10 @@
 // Requests of a front-end: read, written, and read again as the same; and taken as a configuration.
 
+#include "server/protocol/FVrequest.h"
 #include "base/messages/Messages.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVmessage.h"
 #include "server/protocol/FVrecord.h"
-#include "server/protocol/FVrequest.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const ErrorLevel level;

@@ -1,7 +1,7 @@
 // Text records: all of a file as unknown fields, written and read again, and by typed readers.
 
-#include "base/messages/Messages.h"
 #include "containers/text/SDataIO.h"
+#include "base/messages/Messages.h"
 #include "image/ChannelSet.h"
 
 #include <array>

@@ -1,8 +1,8 @@
 // Engraving data from a connection, with a copy, and as a file.
 
+#include "server/qgf/SQGF.h"
 #include "base/messages/Messages.h"
 #include "image/SScan.h"
-#include "server/qgf/SQGF.h"
 #include "support/Input.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "base/Owned.h"
 #include "base/messages/Messages.h"
+#include "containers/lists/SwitchBd.h"
 
 namespace {
 

@@ -4,9 +4,10 @@
 #pragma once
 
 #include "base/Text.h"
-#include "containers/lists/SwitchBd.h"
 
 #include <cstdint>
+
+struct SwitchBd;
 
 enum class LengthUnit : std::uint32_t {
     Centimetres = 1,

@@ -1,5 +1,5 @@
-#include "base/files/DirAcces.h"
 #include "base/process/BSysInfo.h"
+#include "base/files/DirAcces.h"
 
 #include <gtest/gtest.h>
 

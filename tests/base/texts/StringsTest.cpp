@@ -1,7 +1,7 @@
+#include "base/texts/Strings.h"
 #include "base/numbers/Integer.h"
 #include "base/texts/Char.h"
 #include "base/texts/StringOp.h"
-#include "base/texts/Strings.h"
 #include "containers/numbers/Cardinal.h"
 
 #include <gtest/gtest.h>

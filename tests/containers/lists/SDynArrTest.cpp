@@ -1,6 +1,6 @@
+#include "containers/lists/SDynArr.h"
 #include "base/files/FileIO.h"
 #include "base/messages/Messages.h"
-#include "containers/lists/SDynArr.h"
 
 #include <array>
 #include <fstream>

@@ -1,7 +1,7 @@
+#include "containers/lists/Vector.h"
 #include "containers/lists/AdrVector.h"
 #include "containers/lists/IntVector.h"
 #include "containers/lists/StrVector.h"
-#include "containers/lists/Vector.h"
 
 #include <algorithm>
 #include <cstdint>

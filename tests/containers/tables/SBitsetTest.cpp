@@ -1,5 +1,5 @@
-#include "containers/tables/LongSets.h"
 #include "containers/tables/SBitset.h"
+#include "containers/tables/LongSets.h"
 
 #include <gtest/gtest.h>
 #include <initializer_list>
