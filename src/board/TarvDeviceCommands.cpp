@@ -357,6 +357,7 @@ void TarvDevice::storeResult(bool priority, const TarvCmdResultRecord& record) {
         printEnable_ = Bits(d[0], 0, 1);
         break;
     case Cmd::PlotGetState: {
+        if (normalQueue_.pendingCount[Cmd::PlotStopAndInspect] != 0) break; // asked for before the pause
         const std::uint32_t state = std::min<std::uint32_t>(d[0], TarvPlotHighest);
         const bool paused = state == TarvPlotPaused || state == TarvPlotPausedToo;
         constexpr std::uint32_t none = TarvStopNone;

@@ -222,6 +222,7 @@ void TarvDevice::pauseEngraving() {
     require("pauseEngraving", "CWWWW..WN");
     confirm(Cmd::PlotStopAndInspect, [this] {
         if (!sendSurely(Cmd::PlotStopAndInspect)) throwKeptFailure();
+        plotState_ = {TarvPlotIdle, TarvStopNone}; // that of an earlier pause says nothing about this one
     });
 }
 

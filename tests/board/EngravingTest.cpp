@@ -78,6 +78,29 @@ TEST_F(BoardTest, PausesResumesAndStops) {
     EXPECT_EQ(engrave(20), "");
 }
 
+// The board is slow to refuse a pause. What it tells of the one before must not pass for this one, neither
+// from memory nor by an answer that was still to come.
+TEST_F(BoardTest, APauseIsKnownFromNoEarlierState) {
+    tarv_prepareEngraving(board, &parameters, &ok);
+    for (unsigned i = 0; i < 16; ++i) tarv_fillNextBuffer(board, rotation(i).data(), false, &ok);
+    tarv_startEngraving(board, &ok);
+    tarv_pauseEngraving(board, &ok);
+    TarvPlotState state{};
+    tarv_getPlotState(board, true, &state, &ok);
+    ASSERT_EQ(state.state, TarvPlotPaused) << tarv_lastError();
+
+    for (const char* name : {"delay:0x311:1:700", "delay:0x30F:1:1000", "refuse:0x30F:1:0x9000"}) fault(name);
+    tarv_getPlotState(board, false, &state, &ok);
+    tarv_resumeEngraving(board, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    tarv_pauseEngraving(board, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    do tarv_getPlotState(board, false, &state, &ok);
+    while (!ok); // the time-outs are reported first
+    EXPECT_EQ(state.state, TarvPlotIdle);
+    tarv_stopEngraving(board, &ok);
+}
+
 // One transfer for the data, and about 40 of the registers' size for the commands around it.
 TEST_F(BoardTest, FillsABufferWithFewTransfers) {
     parameters.numDrumPixels = 1000;
