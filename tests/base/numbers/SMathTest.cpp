@@ -1,6 +1,7 @@
 #include "base/numbers/SMath.h"
 #include "base/numbers/SRandom.h"
 #include "base/numbers/SunitsOM.h"
+#include "containers/lists/SwitchBd.h"
 
 #include <gtest/gtest.h>
 
