@@ -267,6 +267,18 @@ TEST(SQOF, RefusesDamagedFiles) {
     }
 }
 
+TEST(SQOF, NeverWritesPointsThatItWouldRefuse) {
+    SQOF_Save({{{"a", Disc()}}, {}}, "x.qof");
+    for (const double bad : {std::nan(""), -HUGE_VAL}) {
+        const SQOF outlines{{{"a", Disc()}, {"b", {{{1, 1}, 1}, {{2, bad}, 2}}}}, {}};
+        ErrorLevel level;
+        EXPECT_FALSE(SQOF_Save(outlines, "x.qof"));
+        EXPECT_EQ(SQOF_error, qofBadPoints);
+        EXPECT_TRUE(level.Catch());
+        EXPECT_EQ(SQOF_Load("x.qof").value().paths, (decltype(SQOF::paths){{"a", Disc()}}));
+    }
+}
+
 TEST(LDparts, SavingAnOutlineKeepsTheOthersOfItsFile) {
     SQOF_Save({{{"a", Disc()}, {"b", Disc()}}, {}}, "x.qof");
     LDparts part;

@@ -38,6 +38,11 @@ std::string KeyOf(std::string_view name) {
     return key;
 }
 
+bool AreFinite(const SPath2D& path) {
+    return std::ranges::all_of(
+        path, [](const SPath2DPoint& point) { return std::isfinite(point.x) && std::isfinite(point.y); });
+}
+
 bool ReadPoints(BFileIO file, std::int64_t fileSize, std::uint32_t count, SPath2D& path) {
     if (count > (fileSize - BFileIO_GetPos64(file)) / std::int64_t{pointSize}) return false;
     path.resize(count);
@@ -49,9 +54,8 @@ bool ReadPoints(BFileIO file, std::int64_t fileSize, std::uint32_t count, SPath2
             return std::bit_cast<double>(LoadNumber<std::uint64_t>(bytes + at, order));
         };
         point = {{real(0), real(8)}, bytes[16]};
-        if (!std::isfinite(point.x) || !std::isfinite(point.y)) return false;
     }
-    return true;
+    return AreFinite(path);
 }
 
 SQOFError Read(std::string_view fileName, SQOF& outlines) {
@@ -111,6 +115,8 @@ std::optional<SQOF> SQOF_Load(std::string_view fileName) {
 bool SQOF_Save(const SQOF& outlines, std::string_view fileName) {
     SQOF_error = qofNone;
     if (outlines.paths.size() > mostPaths) return Fail(qofNotOpened, fileName);
+    if (!std::ranges::all_of(outlines.paths, [](const auto& entry) { return AreFinite(entry.second); }))
+        return Fail(qofBadPoints, fileName);
     ErrorLevel level;
     const bool saved = FileReplacement_Save(fileName, BytesOf(outlines));
     level.End();
