@@ -49,10 +49,12 @@ SHlfScrDescriptor Store(const std::string& name, const SHlfScrDescriptor& screen
     return file;
 }
 
-std::string Gradation(const std::string& name, double end, double atWhite, double atFull) {
+std::string Gradation(const std::string& name, double end, double atWhite, double atFull,
+                      std::optional<SRGradaPoint> between = {}) {
     Owned<SRGrada> curve = SRGrada_Create(name, {0, end, 0, end});
     SRGrada_NewPoint(curve, SRGradaProtection::X, false, 0, atWhite);
     SRGrada_NewPoint(curve, SRGradaProtection::X, false, 1, atFull);
+    if (between) SRGrada_NewPoint(curve, between->protection, false, between->x, between->y);
     const Owned<SImgGrad> file = SImgGrad_Create(name, false);
     SImgGrad_SetRef(file, 0, std::move(curve));
     EXPECT_TRUE(SImgGrad_Save(file));
@@ -306,6 +308,19 @@ TEST(SHlfScr, GradationsDecideAboutWhiteAndWalls) {
     ASSERT_TRUE(SHlfScr_LoadGravGrada(Gradation("grey.grd", 255, 0, 0.6), true, table));
     EXPECT_NEAR(table[0], 102, 1);
     EXPECT_EQ(table[255], 255);
+}
+
+TEST(SHlfScr, TheGradationActsOnWhatTheDotGainLeaves) {
+    const SHlfScrDescriptor both{.gradation = Gradation("tone.grd", 100, 0, 1, {{0.5, 0.65}}),
+                                 .dotgainGradation = Gradation("gain.grd", 100, 0, 1, {{0.48, 0.33}})};
+    const Owned<SRGrada> curve = SHlfScr_LoadGradation(both);
+    EXPECT_EQ(SRGrada_NPoints(curve), 4u);
+    EXPECT_NEAR(SRGrada_Value(curve, 0.48), 0.4512, 1e-4); // tone(0.33)
+    EXPECT_NEAR(SRGrada_Value(curve, 0.5), 0.4776, 1e-4);  // tone(0.3504)
+    SGradaTable table;
+    ASSERT_TRUE(SHlfScr_LoadGradationLUT(both, false, table));
+    for (const std::size_t level : {127u, 133u}) // 50 and 48 %
+        EXPECT_NEAR(255 - 255 * SRGrada_Value(curve, 1 - static_cast<double>(level) / 255), table[level], 2);
 }
 
 TEST(SGrada, TablesAreStoredAndApplied) {

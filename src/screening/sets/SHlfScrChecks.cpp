@@ -41,12 +41,11 @@ Owned<SRGrada> SHlfScr_LoadGradation(const SHlfScrDescriptor& descriptor) {
     SRGradaRanges ranges;
     SRGrada_Inquire(tone, name, ranges);
     Owned<SRGrada> both = SRGrada_Create(name, ranges);
-    ForEachPoint(tone, [&](const SRGradaPoint& p) {
-        SRGrada_NewPoint(both, p.protection, false, p.x, SRGrada_Value(gain, p.y));
-    });
-    ForEachPoint(gain, [&](const SRGradaPoint& p) {
-        SRGrada_NewPoint(both, p.protection, false, p.x, SRGrada_Value(tone, SRGrada_Value(gain, p.x)));
-    });
+    for (SRGrada* curve : {tone.get(), gain.get()}) {
+        ForEachPoint(curve, [&](const SRGradaPoint& p) {
+            SRGrada_NewPoint(both, p.protection, false, p.x, SRGrada_Value(tone, SRGrada_Value(gain, p.x)));
+        });
+    }
     return both;
 }
 
