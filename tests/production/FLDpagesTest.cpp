@@ -180,6 +180,27 @@ TEST(FLDpages, AreasShareAPassWhereTheirScreensAllow) {
     EXPECT_NEAR(FLDpages_EngravingWidth(page), 22, 1e-9);
 }
 
+TEST(FLDpages, APartThatJoinsAPassIsScreenedAtItsResolution) {
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    const FLGraSep separation = Place(page, 0, {}, {10, 1});
+    FLScreen screen;
+    FLScreen_SetHalftoneScreen(
+        screen,
+        SHlfScr_NewRasterSet({.resolution = {2000, 1000}, .outputResFactor = 2, .engrave3D = true}, {}));
+    FLAddInf_SetScreenById(FLDpages_GetAddInfo(page), separation, screen);
+    AddColour(*page, {1, 1, 2, 11});
+    AddColour(*page, {4, 1, 5, 11}); // in the way of the first one
+    const std::vector<FLRasterArea> areas = AreasOf(*page);
+    ASSERT_EQ(areas.size(), 1u);
+    ASSERT_EQ(areas[0].subAreas.size(), 3u);
+    for (const FLSubArea& subArea : areas[0].subAreas) {
+        FLScreenResolution image, output;
+        ASSERT_TRUE(FLScreen_QueryResolution(subArea.screen, false, {1, 1}, image, output, 40, 60));
+        EXPECT_TRUE(image.x == 1000 && image.y == 2000 && output.x == 2000 && output.y == 4000);
+    }
+}
+
 TEST(FLDpages, SeparationsInOnePassKeepTheirOwnTurns) {
     MakeOrder();
     const Owned<LDpages> page = NewCylinder();

@@ -62,8 +62,12 @@ bool Compatible(const FLRasterArea& a, const FLRasterArea& b) {
 }
 
 void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model) {
+    const FLScreenResolution image = model.imageResolution, output = model.outputResolution;
     for (FLSubArea& subArea : area.subAreas) {
-        FLScreen_SetResolution(subArea.screen, model.imageResolution, model.outputResolution.x);
+        if (subArea.screen.type == FLScreenType::Halftone) // a set's x is the page's y
+            FLScreen_SetResolution(subArea.screen, {image.y, image.x}, output.y);
+        else
+            FLScreen_SetResolution(subArea.screen, image, output.x);
         if (SHlfScrSetDescriptor set;
             area.layerCount != model.layerCount && FLScreen_GetHalftoneSetValues(subArea.screen, set)) {
             set.layer.count = model.layerCount;
