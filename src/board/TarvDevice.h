@@ -2,7 +2,8 @@
 //
 // Everything goes through command FIFOs. Most commands are only sent; their results are read in passing by
 // the calls that follow, so a refused command is reported by a later call; only start, pause and resume wait
-// for their own. Failures are std::runtime_error.
+// for their own. What a drive refuses to do fails no call; it is kept for takeDriveRefusal(). Failures are
+// std::runtime_error.
 #pragma once
 
 #include "board/DriverLog.h"
@@ -121,6 +122,7 @@ public:
     void axialMoveAbsolute(std::uint32_t position, bool slow);
     void focusStop(bool emergency);
     void axialStop(bool emergency);
+    std::optional<std::string> takeDriveRefusal(); // the oldest
 
     // Beams without plot data, and the panel.
     void enableDirectAccess(bool enable);
@@ -242,6 +244,7 @@ private:
     void matchResult(bool priority, const TarvCmdResultRecord& record);
     void storeResult(bool priority, const TarvCmdResultRecord& record);
     void storeStatusLine(const Arguments& data);
+    std::string describeRefusal(Cmd code, TarvCmdResult result) const;
     [[noreturn]] void failCommand(Cmd code, TarvCmdResult result);
     bool isEngravingPrepared() const;
 
@@ -251,7 +254,7 @@ private:
     std::uint32_t countUsedBuffers(bool logged);
     static std::uint32_t boardLevel(double intensity); // 0.0 to 1.0 as 0 to 4095
     void sendDirectAccessValues();
-    void stopDrive(Cmd code, bool emergency);
+    void stopDrive(Cmd code, bool emergency = false);
     void requireBoardSize(Cmd command, std::uint64_t size);
     void awaitConfirmation(const std::array<std::uint32_t, 5>& signature);
     void leaveConfirmation();
@@ -273,6 +276,7 @@ private:
     std::exception_ptr keptFailure_;
     std::string lostRotation_; // why the board refused a rotation, a skip or the start of this engraving
     bool startRefused_ = false;
+    std::deque<std::string> driveRefusals_;
     Cmd awaited_ = Cmd::None; // by confirm()
     TarvCmdResult awaitedResult_ = TarvCmdResult::Success;
 

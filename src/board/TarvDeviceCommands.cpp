@@ -34,6 +34,13 @@ std::optional<std::uint64_t> Rest(timer& stopwatch, std::uint64_t timeout) {
     return timeout - elapsed;
 }
 
+// A reset, a reference run, a move or a stop.
+constexpr bool IsDriveAction(ENUM_TAG_CmdCode code) {
+    using Cmd = ENUM_TAG_CmdCode;
+    return (code >= Cmd::FocusReset && code <= Cmd::FocusStop) ||
+           (code >= Cmd::AxialReset && code <= Cmd::AxialStop);
+}
+
 struct Flag { // set until the end of its scope
     explicit Flag(bool& flag) : flag(flag) { flag = true; }
     ~Flag() { flag = false; }
@@ -257,7 +264,10 @@ void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) 
     if (result == TarvCmdResult::CodeUnknown &&
         (code == Cmd::InfoGetCmdNumber || code == Cmd::InfoGetLcdUpdateBufferAddress))
         return;
-    failCommand(code, result);
+    if (IsDriveAction(code) && result != TarvCmdResult::InconsistentCmdNumber)
+        driveRefusals_.push_back(describeRefusal(code, result));
+    else
+        failCommand(code, result);
 }
 
 void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
@@ -286,11 +296,15 @@ void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
     queue.prevCmdNumber = expected.number;
 }
 
+std::string TarvDevice::describeRefusal(Cmd code, TarvCmdResult result) const {
+    return generateThrowMessage(Formatted("TarvBox command %|1$s| failed (%|2$s|)!",
+                                          getCmdCodeString(static_cast<std::uint16_t>(code)),
+                                          getCmdResultString(static_cast<std::uint16_t>(result))));
+}
+
 void TarvDevice::failCommand(Cmd code, TarvCmdResult result) {
     if (result == TarvCmdResult::InconsistentCmdNumber) outOfStep_ = true;
-    const std::string text = generateThrowMessage(Formatted(
-        "TarvBox command %|1$s| failed (%|2$s|)!", getCmdCodeString(static_cast<std::uint16_t>(code)),
-        getCmdResultString(static_cast<std::uint16_t>(result))));
+    const std::string text = describeRefusal(code, result);
     const bool rotation =
         code == Cmd::PlotRegisterBufferEntry || code == Cmd::PlotSkipToPosition || code == Cmd::PlotStart;
     if (code == Cmd::PlotStart) startRefused_ = true;

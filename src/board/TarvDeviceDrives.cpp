@@ -2,6 +2,7 @@
 #include "board/TarvDevice.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -59,11 +60,11 @@ AxialStatus TarvDevice::getAxialStatus(bool blocking) {
 
 void TarvDevice::focusReset() {
     logging_inf(source, "TarvDevice::focusReset()");
-    send(Cmd::FocusReset);
+    stopDrive(Cmd::FocusReset);
 }
 void TarvDevice::axialReset() {
     logging_inf(source, "TarvDevice::axialReset()");
-    send(Cmd::AxialReset);
+    stopDrive(Cmd::AxialReset);
 }
 
 void TarvDevice::focusReference() {
@@ -106,6 +107,13 @@ void TarvDevice::axialStop(bool emergency) {
 void TarvDevice::stopDrive(Cmd code, bool emergency) {
     sendSurely(code, {emergency}, emergency);
     throwKeptFailure();
+}
+
+std::optional<std::string> TarvDevice::takeDriveRefusal() {
+    if (driveRefusals_.empty()) return std::nullopt;
+    std::string refusal = std::move(driveRefusals_.front());
+    driveRefusals_.pop_front();
+    return refusal;
 }
 
 // --- Direct access

@@ -250,6 +250,14 @@ void tarv_axialStop(TarvDeviceHandle handle, bool emergency, bool* ok) {
     TarvCall(__func__, handle, ok, [=](TarvDevice& device) { device.axialStop(emergency); });
 }
 
+bool tarv_takeDriveRefusal(TarvDeviceHandle handle, bool* ok) {
+    return TarvCall(__func__, handle, ok, [](TarvDevice& device) {
+        const auto refusal = device.takeDriveRefusal();
+        if (refusal) KeepLastError(refusal->c_str());
+        return refusal.has_value();
+    });
+}
+
 void tarv_enableDirectAccess(TarvDeviceHandle handle, bool enable, bool* ok) {
     TarvCall(__func__, handle, ok, [=](TarvDevice& device) { device.enableDirectAccess(enable); });
 }

@@ -3,7 +3,7 @@
  * A function that can fail says so in *ok (set by every call) and keeps the reason for tarv_lastError();
  * it then returns 0 and leaves records and buffers untouched. No function waits until the machine has moved:
  * moves, stops and settings are handed to the board, and its refusal of one is reported by a later call, the
- * next that reads the board's answers.
+ * next that reads the board's answers. Only what a drive refuses waits until somebody asks for it.
  *
  * One thread only. Signals (but SIGQUIT and faults) wait until the call returns.
  */
@@ -184,6 +184,10 @@ void tarv_axialMoveAbsolute(TarvDeviceHandle handle, uint32_t position, bool slo
 void tarv_focusStop(TarvDeviceHandle handle, bool emergency,
                     bool* ok); /* an emergency overtakes all commands */
 void tarv_axialStop(TarvDeviceHandle handle, bool emergency, bool* ok);
+
+/* Whether the board has refused a reset, reference run, move or stop that was not told yet; the reason is
+ * then that of tarv_lastError(). */
+bool tarv_takeDriveRefusal(TarvDeviceHandle handle, bool* ok);
 
 /* Beams held at a level, 0.0 to 1.0, without plot data. */
 

@@ -322,6 +322,7 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     TarvBox_GetStatus(server.box, status.box.tarv);
     TarvBox_GetAxialStatus(server.box, ReadingOf(FVdrive::Advance), status.box.advance);
     TarvBox_GetFocusStatus(server.box, ReadingOf(FVdrive::Focus), status.box.focus);
+    TarvBox_LogDriveRefusals(server.box);
     status.rotations = DrumSpeed(status.box.tarv);
     TarvEngraving_GetStatus(server.engraving, status.engraving);
 

@@ -107,12 +107,10 @@ void Start(const Drive& drive, bool force, bool retry) {
     server.calibrationRetries[index] = retry ? server.calibrationRetries[index] + 1 : 0;
 }
 
-// From the switch to the origin, which becomes the drive's zero.
+// From the switch.
 bool MoveToOrigin(const Drive& drive) {
-    TarvBox* box = TarvBoxServer_state->box;
     const std::uint32_t offset = drive.originOffset();
-    if (!drive.move(box, DriveSpeed::Normal, drive.stepSize() * offset)) return false;
-    drive.setOffset(box, offset);
+    if (!drive.move(TarvBoxServer_state->box, DriveSpeed::Normal, drive.stepSize() * offset)) return false;
     FVstepperConfig stepper;
     drive.stepper(stepper);
     Utility_Delay(static_cast<std::uint32_t>(
@@ -144,6 +142,8 @@ void Check(const Drive& drive, FVmachineStatus& record) {
     }
     if (status.state == driveReference) return;
     server.runningCalibrations.remove(drive.drive);
+    // Also when another move keeps the drive from its origin: it counts as calibrated all the same.
+    drive.setOffset(server.box, drive.originOffset());
     if (status.calibrated && status.state == driveIdle && !status.onSwitch && MoveToOrigin(drive))
         Show(FVmessageCategory::Info, drive.successNumber, drive.success);
     else

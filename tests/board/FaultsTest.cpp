@@ -60,32 +60,51 @@ TEST_F(BoardTest, AnySingleTransferMayFail) {
     }
 }
 
-// A drive that was refused a move must not keep the engraving, the beams or the drive itself from stopping.
+// What the board refused before must not keep the engraving, the beams or a drive from stopping.
 TEST_F(BoardTest, StopsAreCarriedOutInSpiteOfEarlierFailures) {
+    const auto refuseSetting = [&] {
+        fault("refuse:0x601:1:0x8002");
+        tarv_setAxialConfig(board, 1, 2, 3, 4, 5000, 6, &ok);
+        ASSERT_TRUE(ok) << tarv_lastError();
+    };
     tarv_axialMove(board, 100000, false, &ok);
-    tarv_axialMove(board, 100000, false, &ok);
-    ASSERT_TRUE(ok);
-    commands();
+    refuseSetting();
     tarv_axialStop(board, false, &ok);
     EXPECT_FALSE(ok);
-    EXPECT_STREQ(tarv_lastError(), "TarvBox 0: TarvBox command AxialMove failed (axial busy)!");
+    EXPECT_STREQ(tarv_lastError(), "TarvBox 0: TarvBox command AxialSetConfig failed (illegal argument)!");
     EXPECT_EQ(events(Event::Halt).size(), 1u);
 
+    tarv_focusReference(board, &ok);
+    refuseSetting();
+    tarv_focusReset(board, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_EQ(events(Event::Reset).size(), 1u);
+
     tarv_enableDirectAccess(board, true, &ok);
-    ASSERT_TRUE(ok) << tarv_lastError();
-    fault("refuse:0x505:1:0xC000");
-    tarv_focusMove(board, 10, false, &ok);
+    refuseSetting();
     tarv_enableDirectAccess(board, false, &ok);
     EXPECT_FALSE(ok);
     EXPECT_EQ(events(Event::Direct).back().values[0], 0);
 
     tarv_prepareEngraving(board, &parameters, &ok);
-    ASSERT_TRUE(ok) << tarv_lastError();
-    fault("refuse:0x505:1:0xC000");
-    tarv_focusMove(board, 10, false, &ok);
+    refuseSetting();
     tarv_stopEngraving(board, &ok);
     EXPECT_FALSE(ok);
     EXPECT_EQ(engrave(rotations), "");
+}
+
+TEST_F(BoardTest, WhatADriveRefusesFailsNoOtherCall) {
+    tarv_axialMove(board, 100000, false, &ok);
+    tarv_axialMove(board, 100000, false, &ok);
+    fault("refuse:0x504:1:0xC000");
+    tarv_focusReference(board, &ok);
+    EXPECT_EQ(engrave(rotations), "");
+    for (const char* reason : {"AxialMove failed (axial busy)!", "FocusReference failed (focus busy)!"}) {
+        EXPECT_TRUE(tarv_takeDriveRefusal(board, &ok));
+        EXPECT_EQ(tarv_lastError(), std::string("TarvBox 0: TarvBox command ") + reason);
+    }
+    EXPECT_FALSE(tarv_takeDriveRefusal(board, &ok));
+    EXPECT_TRUE(ok);
 }
 
 // The board gives up the commands that wait behind a slow one; that is no failure.

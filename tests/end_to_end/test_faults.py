@@ -74,6 +74,26 @@ class Faults(unittest.TestCase):
                 self.assertTrue(self.front_end.calibrate())
                 self.assertTrue(self.plant.engrave(build(noise(5))))        # who comes later is served
 
+    def test_jogs_of_a_busy_drive_while_a_job_runs(self):
+        jogs = range(2, 6)      # behind the move to the origin
+        self.start_plant("delay:0x505:2:3 " + " ".join(f"refuse:0x505:{jog}:0xC000" for jog in jogs), rpm=60)
+        self.start(job := build(noise(200)))
+        for _ in jogs:
+            self.front_end.send("moveFocus", delta=5.0, slow=False)
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.front_end.errors(),
+                         ["TarvBox 0: TarvBox command FocusMove failed (focus busy)!"] * len(jogs))
+        self.assertEqual(self.plant.differences(job), [])
+
+    def test_a_jog_just_behind_a_reference_run(self):
+        self.start_plant("delay:0x605:1:300", calibrated=False)
+        self.front_end.send("calibrate", toCalibrate="[ADVANCE,FOCUS]")
+        self.front_end.send("moveAdvance", delta=1e6, slow=False)
+        self.plant.wait_for_message("Advance calibration failed")
+        self.plant.wait(self.front_end.calibrated)
+        self.assertTrue(self.plant.engrave(job := build(noise(20))))
+        self.assertEqual(self.plant.differences(job), [])
+
     def test_a_pause_or_a_resume_that_the_board_refuses(self):
         self.start_plant("refuse:0x30F:1:0x9000 refuse:0x310:1:0x9000", rpm=6)
         self.start(job := build(noise(500)))

@@ -237,14 +237,14 @@ TEST_F(Box, RefusesTargetsThatTheDriveCannotReach) {
     EXPECT_TRUE(TarvBox_AxialMoveAbsolute(box, DriveSpeed::Normal, 4899.0)) << LastError(box);
 }
 
-// The board's answers come late: a refused move fails the next status read, which must not make a calibrated
-// drive look uncalibrated.
+// The board's answers come late: a refused setting fails the next status read, which must not make a
+// calibrated drive look uncalibrated.
 TEST_F(Box, ReadsAStatusAgainWhenAnEarlierCommandFailed) {
     const Owned<TarvBox> box = Open();
     Calibrate(box);
     EXPECT_EQ(logged, Texts{});
-    emulated_board_fault("refuse:0x605:1:0xD000");
-    TarvBox_AxialMove(box, DriveSpeed::Normal, 10.0);
+    emulated_board_fault("refuse:0x600:1:0x8002");
+    TarvBox_SetAxialSignalPolarities(box, 0);
     Stands(box);
     EXPECT_TRUE(advance.referenceComplete);
     EXPECT_EQ(logged.size(), 1U);

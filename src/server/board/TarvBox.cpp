@@ -597,6 +597,15 @@ bool TarvBox_FocusReference(TarvBox* box) {
     return Command(box, "focusReference", tarv_focusReference, TarvBoxSimulator_FocusReference);
 }
 
+void TarvBox_LogDriveRefusals(TarvBox* box) {
+    bool ok = false;
+    while (box && box->board && tarv_takeDriveRefusal(box->board, &ok)) {
+        std::string reason;
+        TarvBox_GetLastDeviceError(reason);
+        FVlog_LogMessage(FVlog_log, FVmessage_With(Unnumbered(FVmessageCategory::Error, "%s"), reason));
+    }
+}
+
 void TarvBox_SetAxialOffset(TarvBox* box, std::uint32_t steps) {
     if (box) box->advance.offset = steps;
 }

@@ -144,6 +144,7 @@ bool TarvBox_AxialReset(TarvBox* box);
 bool TarvBox_FocusReset(TarvBox* box);
 bool TarvBox_AxialReference(TarvBox* box);
 bool TarvBox_FocusReference(TarvBox* box);
+void TarvBox_LogDriveRefusals(TarvBox* box); // of what was sent before: the board answers late
 void TarvBox_SetAxialOffset(TarvBox* box, std::uint32_t steps); // the origin, for all positions from now on
 void TarvBox_SetFocusOffset(TarvBox* box, std::uint32_t steps);
 bool TarvBox_SetAxialSignalPolarities(TarvBox* box, std::uint32_t polarities);
