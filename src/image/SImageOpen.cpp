@@ -69,6 +69,12 @@ bool IsCommand(std::string_view name) {
            (SImage_FormatOfName(name) == Pipe || name.find("pipe.dev") != npos);
 }
 
+// Is the name that of the image's file? NGS files have several spellings.
+bool IsOneFile(const SImage& image) {
+    return SImage_OnUNIXFileSystem(image.format, image.baseName) && !IsCommand(image.name) &&
+           !IsOneOf(image.format, {NgsCT, NgsPC, NgsLW});
+}
+
 // The names that drivers open come from files.
 bool MayBegin(std::string_view name, bool again) {
     if (atWork->empty()) return true;
@@ -101,6 +107,7 @@ bool DriverOpens(SImage& image) {
     const SImageFormat* format = SImage_FormatOf(image.format);
     if (!format) SImage_Error(imgNoDriver);
     if (!format || !format->open) return false;
+    const std::uint32_t errors = Messages_ErrorCount(false);
     if (Serves(*format, image)) {
         const std::string options = OptionsOfOpen(image);
         if (format->withoutPage && HasLoneN(options)) format->withoutPage();
@@ -111,6 +118,7 @@ bool DriverOpens(SImage& image) {
         }
     }
     if (IsOneOf(image.format, {TitCT, TitLW, TitHC})) SITit_ForgetSwitches(image.format);
+    if (Messages_ErrorCount(false) == errors && IsOneFile(image)) SFilMisc_ExplainReading(image.name);
     Fail(imgDriverFailed, image.name);
     return false;
 }
@@ -407,6 +415,7 @@ Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int3
     state.direct = SIqif_SearchOpt(options, 'z') || SIqif_SearchOpt(options, 'f');
     const std::uint32_t errors = Messages_ErrorCount(false);
     if (const SImageWork work(image->name); !format->create(*image, UpToNul(options))) {
+        if (Messages_ErrorCount(false) == errors && IsOneFile(*image)) SFilMisc_ExplainWriting(image->name);
         SImage_DriverFailed(*image, format->writes.empty() ? imgDriverFailed : imgCreateFailed, errors);
         return nullptr;
     }

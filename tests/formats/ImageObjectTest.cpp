@@ -133,6 +133,24 @@ TEST(SImage, LeavesNoFileWhenTheProgramIsEnded) {
     EXPECT_TRUE(fs::is_empty("out"));
 }
 
+PROGRAM(OpensAnImage) {
+    Open(std::getenv("IMAGE"));
+}
+PROGRAM(CreatesAnImage) {
+    const auto image = SImage_Create(std::getenv("IMAGE"), 4, 1, 4, SImageAccess::Write, TopBottom, "");
+    image->writeScan(*image, SScan_Create(4, 4, false));
+}
+
+TEST(SImage, SaysWhyAFileCantBeUsed) {
+    for (const std::string suffix : {"tif", "qtf", "qlf", "oct", "sct"}) {
+        for (const char* program : {"OpensAnImage", "CreatesAnImage"}) {
+            Child child(program, {"IMAGE=nowhere/a." + suffix});
+            EXPECT_EQ(child.status(), 2);
+            EXPECT_NE(child.errors().find("No such file or directory"), npos) << program << suffix;
+        }
+    }
+}
+
 TEST(SImage, GivesWhiteAndAnErrorForGoodAfterAFailedRead) {
     WriteFile("a.pgm", "P5 2 3 255 abc");
     auto image = Open("a.pgm");

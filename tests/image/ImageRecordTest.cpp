@@ -88,6 +88,6 @@ TEST(SImage, SaysWhatAnErrorIsAbout) {
                        "    *** format = 33\n"
                        "    *** horiRes, vertRes, channels = 300 x 200 x 4\n"
                        "    *** linesCMx, linesCMy = 40.00000, 40.00000\n"
-                       "The image file is damaged, of another format than its name says, or not for this "
-                       "access or order.\n");
+                       "The image file is missing or damaged, of another format than its name says, or not "
+                       "for this access or order.\n");
 }

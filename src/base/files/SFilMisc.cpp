@@ -1,12 +1,16 @@
 #include "base/files/SFilMisc.h"
 
 #include "base/files/DirAcces.h"
+#include "base/messages/Messages.h"
 #include "base/process/Processe.h"
 #include "base/process/Utility.h"
 #include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
 
+#include <cerrno>
 #include <cstdint>
+#include <cstring>
+#include <unistd.h>
 
 namespace {
 
@@ -142,6 +146,17 @@ void SFilMisc_ChMod(std::string_view path, std::string_view octal) {
 
 bool SFilMisc_Newer(std::string_view a, std::string_view b) {
     return DirAcces_LastModified(a) > DirAcces_LastModified(b); // -1 for a file that can't be read
+}
+
+void SFilMisc_ExplainReading(std::string_view path) {
+    if (access(std::string(path).c_str(), R_OK) != 0) Messages_SupplyAdditionalInfo(std::strerror(errno));
+}
+
+void SFilMisc_ExplainWriting(std::string_view path) {
+    const bool there = DirAcces_Access(path, AccessMode::Exists);
+    const std::string place(there ? path : path.substr(0, path.rfind('/') + 1));
+    if (access(place.empty() ? "." : place.c_str(), there ? W_OK : W_OK | X_OK) != 0)
+        Messages_SupplyAdditionalInfo(std::strerror(errno));
 }
 
 void SFilMisc_CreateTmpNameWD(std::string& name, std::string_view extension) {

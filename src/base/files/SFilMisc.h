@@ -30,6 +30,11 @@ std::string_view SFilMisc_GetArg(std::string_view& line);
 void SFilMisc_ChMod(std::string_view path, std::string_view octal); // "664"
 bool SFilMisc_Newer(std::string_view a, std::string_view b);        // also when there is no b
 
+// Why a file can't be used so, in the system's words: a line for the error that is raised next. Nothing when
+// it can.
+void SFilMisc_ExplainReading(std::string_view path);
+void SFilMisc_ExplainWriting(std::string_view path); // of a file that is still to be made, too
+
 // Temporary names, unique for each call, process and machine: "T001234-00001-host.tif".
 void SFilMisc_CreateTmpNameWD(std::string& name, std::string_view extension);         // without a directory
 void SFilMisc_CreateTmpName(std::string& path, std::string_view extension);           // in TMP

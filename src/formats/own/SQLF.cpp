@@ -3,6 +3,7 @@
 #include "formats/own/SQLF.h"
 
 #include "base/files/BOutIn.h"
+#include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
 #include "formats/common/FormatInput.h"
@@ -195,7 +196,7 @@ Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info) {
     level.Catch();
     const SQLFError error = opened ? ReadHeader(*file) : SQLFError::CannotAccess;
     if (error != SQLFError::None) {
-        if (opened) Messages_Error("SQLF", static_cast<std::uint32_t>(error));
+        opened ? Messages_Error("SQLF", static_cast<std::uint32_t>(error)) : SFilMisc_ExplainReading(name);
         Fail(*file, SQLFError::CannotAccess);
         return nullptr;
     }

@@ -4,6 +4,7 @@
 #include "image/storage/SBlckFil.h"
 
 #include "base/files/DirAcces.h"
+#include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "image/storage/SCompress.h"
 
@@ -370,6 +371,7 @@ Owned<SBlckFil> SBlckFil_Create(std::string_view name, std::size_t headerSize, S
     file->file = FileIO_Create(name, FileAccessMode::ReadWrite);
     level.Catch();
     if (!file->file) {
+        SFilMisc_ExplainWriting(name);
         Fail(name, SBlckFilError::NotCreated);
         return nullptr;
     }
@@ -393,6 +395,7 @@ Owned<SBlckFil> SBlckFil_Open(std::string_view name, FileAccessMode mode) {
     file->file = FileIO_Open(name, file->writable ? FileAccessMode::ReadWrite : FileAccessMode::Read);
     level.Catch();
     if (!file->file) {
+        file->writable ? SFilMisc_ExplainWriting(name) : SFilMisc_ExplainReading(name);
         Fail(name, SBlckFilError::NotOpened);
         return nullptr;
     }

@@ -55,7 +55,10 @@ bool OeeFile::Open(SImage& image) {
         const std::string path = single ? image.name : OeeFile_SepName(image.name, number, suffix_);
         if (number > 0 && !DirAcces_Access(path, AccessMode::Exists)) break;
         auto file = SOeeComp_LoadCompressed(path);
-        if (!file) return Fail(imgWrongChannels, path);
+        if (!file) {
+            SFilMisc_ExplainReading(path);
+            return Fail(imgWrongChannels, path);
+        }
         const auto& oee = SOeeComp_HeaderOf(*file).oee;
         if (number == 0) {
             image.horiRes = oee.height;
@@ -119,7 +122,10 @@ bool OeeFile::BeginRow(SImage& image, std::size_t count) {
                 : image.name;
         auto file = SOeeComp_CreateCompressed(SImage_NewFile(image, name), image.horiRes, image.vertRes,
                                               10 / image.linesCMy, 10 / image.linesCMx);
-        if (!file) return Fail(imgCreateFailed, name);
+        if (!file) {
+            SFilMisc_ExplainWriting(name);
+            return Fail(imgCreateFailed, name);
+        }
         separations.push_back({number, std::move(file)});
     }
     return count > 0 && separations.size() == count;
