@@ -96,6 +96,7 @@ void TarvDevice::open(bool checkFirmware) {
 void TarvDevice::close(std::uint32_t rebootOption) {
     logging_inf(source, "TarvDevice::close()");
     require("close", "C........");
+    if (!owed_.empty()) keepFailures([this] { stopEngraving(); }); // nobody will stop the drives after this
     if (rebootOption == TarvReboot || rebootOption == TarvRebootToFallback) {
         logging_inf(source, "Device reboots ...");
         send(rebootOption == TarvReboot ? Cmd::SysReboot : Cmd::SysRebootToFallbackMode, {}, true);

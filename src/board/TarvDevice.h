@@ -168,6 +168,7 @@ private:
         struct Pending {
             Cmd code;
             std::uint32_t number;
+            std::uint32_t argument; // the first
         };
         std::uint32_t nextCmdNumber = 1;
         std::uint32_t prevCmdNumber = 0;
@@ -220,7 +221,9 @@ private:
     bool sendSurely(Cmd code, const Arguments& arguments = {}, bool priority = false); // keeps failures
     void confirm(Cmd code, const std::function<void()>& sending);
     void writeCommand(bool priority, Cmd code, const Arguments& arguments);
-    void countCommand(bool priority, Cmd code);
+    void countCommand(bool priority, Cmd code, const Arguments& arguments);
+    void handOver(bool priority, Cmd code, const Arguments& arguments);
+    void writeOwed();
     void wait(Cmd code, bool priority = false);
     void waitForAll(bool priority);
     void lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority, bool blockDone, Cmd code,
@@ -241,7 +244,7 @@ private:
     void lowerStrobe(TarvCmdFifoId id);
     bool takeResult(bool& priority, TarvCmdResultRecord& record);
     void handleResult(bool priority, const TarvCmdResultRecord& record);
-    void matchResult(bool priority, const TarvCmdResultRecord& record);
+    std::uint32_t matchResult(bool priority, const TarvCmdResultRecord& record);
     void storeResult(bool priority, const TarvCmdResultRecord& record);
     void storeStatusLine(const Arguments& data);
     std::string describeRefusal(Cmd code, TarvCmdResult result) const;
@@ -255,6 +258,7 @@ private:
     static std::uint32_t boardLevel(double intensity); // 0.0 to 1.0 as 0 to 4095
     void sendDirectAccessValues();
     void stopDrive(Cmd code, bool emergency = false);
+    bool isMoveWaiting(Cmd stop);
     void requireBoardSize(Cmd command, std::uint64_t size);
     void awaitConfirmation(const std::array<std::uint32_t, 5>& signature);
     void leaveConfirmation();
@@ -264,6 +268,10 @@ private:
     std::shared_ptr<PciEDevice> device_;
     std::uint32_t index_;
     TarvDeviceState state_ = TarvDeviceState::closed;
+
+    // What the board has yet to be told, with the first argument: the normal FIFO was full, or the command
+    // was not carried out. It goes ahead of the next normal command.
+    std::map<Cmd, std::uint32_t> owed_;
 
     CmdQueue normalQueue_, priorityQueue_;
     CmdQueue& queue(bool priority) { return priority ? priorityQueue_ : normalQueue_; }

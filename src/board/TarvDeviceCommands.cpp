@@ -34,11 +34,17 @@ std::optional<std::uint64_t> Rest(timer& stopwatch, std::uint64_t timeout) {
     return timeout - elapsed;
 }
 
+using Cmd = ENUM_TAG_CmdCode;
+
 // A reset, a reference run, a move or a stop.
-constexpr bool IsDriveAction(ENUM_TAG_CmdCode code) {
-    using Cmd = ENUM_TAG_CmdCode;
+constexpr bool IsDriveAction(Cmd code) {
     return (code >= Cmd::FocusReset && code <= Cmd::FocusStop) ||
            (code >= Cmd::AxialReset && code <= Cmd::AxialStop);
+}
+
+constexpr bool HaltsDrive(Cmd code) {
+    return code == Cmd::FocusReset || code == Cmd::FocusStop || code == Cmd::AxialReset ||
+           code == Cmd::AxialStop;
 }
 
 struct Flag { // set until the end of its scope
@@ -87,10 +93,13 @@ void TarvDevice::lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority
     timer stopwatch;
     lowLevelDeferredCmdProcess();
     const TarvCmdFifoId id = InputFifo(priority);
+    // Other commands may have a wrong number until InfoGetCmdNumber has been answered.
+    const bool owedFirst = !priority && code != Cmd::InfoGetCmdNumber;
     for (;;) {
+        if (owedFirst) writeOwed();
         const TarvCmdFifoStats stats = readStats(id);
         lowLevelCmdFifoDebugUpdate(id, stats);
-        if (stats.free != 0) break;
+        if (stats.free != 0 && (!owedFirst || owed_.empty())) break;
         if (timeout != 0 && stopwatch.duration_us() > timeout) {
             lowLevelDumpDebugBuffer();
             fail("Timeout waiting for TarvBox to finish processing of %s host command!", Kind(priority));
@@ -113,16 +122,28 @@ void TarvDevice::lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority
         }
     }
 
-    writeCommand(priority, code, arguments);
-
-    // The board has the command: from here on it counts, and only its result can fail.
-    countCommand(priority, code);
+    handOver(priority, code, arguments);
     if (registering) {
         entryAddresses_.pop_front();
         ++pendingRegistrations_;
     }
     if (code == Cmd::SysEnterLcdModeGMU || code == Cmd::SysLeaveLcdModeGMU) lcdModeGMU_ = 0;
-    keepFailures([&] { lowerStrobe(id); });
+}
+
+// Waits for no room.
+void TarvDevice::writeOwed() {
+    while (!owed_.empty() && readStats(TarvCmdFifoId::NormalInput).free != 0) {
+        const auto [code, argument] = *owed_.begin();
+        handOver(false, code, {argument});
+        owed_.erase(code);
+    }
+}
+
+void TarvDevice::handOver(bool priority, Cmd code, const Arguments& arguments) {
+    writeCommand(priority, code, arguments);
+    // The board has the command: from here on it counts, and only its result can fail.
+    countCommand(priority, code, arguments);
+    keepFailures([&] { lowerStrobe(InputFifo(priority)); });
 }
 
 // Leaves the strobe raised.
@@ -135,12 +156,12 @@ void TarvDevice::writeCommand(bool priority, Cmd code, const Arguments& argument
     raiseStrobe(id);
 }
 
-void TarvDevice::countCommand(bool priority, Cmd code) {
+void TarvDevice::countCommand(bool priority, Cmd code, const Arguments& arguments) {
     CmdQueue& queue = this->queue(priority);
     const std::uint32_t number = queue.nextCmdNumber++;
     ++queue.sentCount[code];
     ++queue.pendingCount[code];
-    queue.pending.push_back({code, number});
+    queue.pending.push_back({code, number, arguments[0]});
 }
 
 // For a program that is crashing: one command, and neither the heap nor the log is touched before the board
@@ -154,7 +175,7 @@ void TarvDevice::cutBeams() {
     if (plotting) ignoreAborted_ = true;
     writeCommand(priority, code, {});
     lowerStrobe(InputFifo(priority));
-    countCommand(priority, code);
+    countCommand(priority, code, {});
 }
 
 void TarvDevice::raiseStrobe(TarvCmdFifoId id) {
@@ -251,11 +272,14 @@ bool TarvDevice::takeResult(bool& priority, TarvCmdResultRecord& record) {
 
 void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) {
     if (discardResults_) return;
-    matchResult(priority, record);
+    const std::uint32_t argument = matchResult(priority, record);
     const Cmd code{record.code};
     const TarvCmdResult result{record.result};
     if (result == TarvCmdResult::Success) return storeResult(priority, record);
-    if (result == TarvCmdResult::Aborted && ignoreAborted_) return;
+    const bool ignored = result == TarvCmdResult::Aborted && ignoreAborted_;
+    if (HaltsDrive(code) && (ignored || result == TarvCmdResult::InconsistentCmdNumber))
+        owed_[code] |= argument;
+    if (ignored) return;
     if (code == awaited_) {
         awaitedResult_ = result;
         return;
@@ -270,7 +294,8 @@ void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) 
         failCommand(code, result);
 }
 
-void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
+// Gives the first argument of the command that is answered.
+std::uint32_t TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
     CmdQueue& queue = this->queue(priority);
     if (queue.pending.empty()) {
         outOfStep_ = true;
@@ -294,6 +319,7 @@ void TarvDevice::matchResult(bool priority, const TarvCmdResultRecord& record) {
     if (std::uint32_t& count = queue.pendingCount[expected.code]; count != 0) --count;
     queue.pending.pop_front();
     queue.prevCmdNumber = expected.number;
+    return expected.argument;
 }
 
 std::string TarvDevice::describeRefusal(Cmd code, TarvCmdResult result) const {

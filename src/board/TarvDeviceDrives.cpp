@@ -103,10 +103,22 @@ void TarvDevice::axialStop(bool emergency) {
     stopDrive(Cmd::AxialStop, emergency);
 }
 
-// The drive must stop even when this is the call that has to report the refusal of an earlier command.
+// The drive must stop even when this is the call that has to report the failure of an earlier command. An
+// emergency stop has overtaken the moves that the board hasn't begun, so another one follows them.
 void TarvDevice::stopDrive(Cmd code, bool emergency) {
-    sendSurely(code, {emergency}, emergency);
+    if (!sendSurely(code, {emergency}, emergency) || (emergency && isMoveWaiting(code))) {
+        owed_[code] |= emergency;
+        keepFailures([this] { writeOwed(); });
+    }
     throwKeptFailure();
+}
+
+bool TarvDevice::isMoveWaiting(Cmd stop) {
+    using Moves = std::array<Cmd, 3>;
+    const Moves moves = stop == Cmd::FocusStop
+                            ? Moves{Cmd::FocusReference, Cmd::FocusMove, Cmd::FocusMoveAbs}
+                            : Moves{Cmd::AxialReference, Cmd::AxialMove, Cmd::AxialMoveAbs};
+    return std::ranges::any_of(moves, [this](Cmd move) { return normalQueue_.pendingCount[move] != 0; });
 }
 
 std::optional<std::string> TarvDevice::takeDriveRefusal() {

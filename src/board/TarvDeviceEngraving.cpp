@@ -211,10 +211,10 @@ void TarvDevice::stopEngraving() {
         keepFailures([this] { synchronise(); });
         reset();
     }
-    const bool answersMissing = !normalQueue_.pending.empty();
     cleanUpOpenDevice();
-    ignoreAborted_ = answersMissing;
+    ignoreAborted_ = !priorityQueue_.pending.empty() || !normalQueue_.pending.empty();
     state_ = TarvDeviceState::idle;
+    keepFailures([this] { writeOwed(); }); // drives that the reset has kept from stopping
     throwKeptFailure();
 }
 

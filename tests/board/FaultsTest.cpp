@@ -107,6 +107,53 @@ TEST_F(BoardTest, WhatADriveRefusesFailsNoOtherCall) {
     EXPECT_TRUE(ok);
 }
 
+using Codes = std::vector<std::uint32_t>;
+
+// An emergency stop overtakes the moves that wait for the board, so another one has to follow them.
+TEST_F(BoardTest, NoMoveRunsBehindAnEmergencyStop) {
+    powerOn({{"SPEED", "1"}});
+    for (const bool full : {false, true}) {
+        SCOPED_TRACE(full);
+        fault("delay:0x605:1:300");
+        tarv_axialMove(board, 100000, false, &ok);
+        for (int i = 0; full && i < 63; ++i) tarv_setFocusSignalPolarities(board, 0, &ok);
+        commands();
+        tarv_axialStop(board, true, &ok);
+        EXPECT_TRUE(ok) << tarv_lastError();
+        EXPECT_EQ(commands().size(), 1u); // it did not wait for the move
+        AxialStatus status{};
+        tarv_getAxialStatus(board, true, &status, &ok);
+        EXPECT_TRUE(ok) << tarv_lastError();
+        EXPECT_EQ(status.axialState, 0);
+        Codes codes;
+        for (const auto& command : commands())
+            if (command.code != 0x500) codes.push_back(command.code);
+        EXPECT_EQ(codes, (Codes{0x605, 0x607, 0x602}));
+    }
+    fault("delay:0x605:1:5000");
+    tarv_axialMove(board, 100000, false, &ok);
+    for (int i = 0; i < 63; ++i) tarv_setFocusSignalPolarities(board, 0, &ok);
+    tarv_axialStop(board, true, &ok);
+    tarv_close(board, TarvKeepRunning, &ok); // there is no next command that the stop could precede
+    EXPECT_EQ(commands().back().code, 0x607u);
+}
+
+// The board gives up what waits when the plot is reset.
+TEST_F(BoardTest, AResetOfThePlotKeepsNoDriveFromStopping) {
+    tarv_prepareEngraving(board, &parameters, &ok);
+    fault("delay:0x607:1:5000");
+    tarv_axialStop(board, false, &ok);
+    tarv_focusReset(board, &ok);
+    tarv_focusReference(board, &ok);
+    tarv_axialMove(board, 100, false, &ok);
+    commands();
+    tarv_stopEngraving(board, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    Codes codes;
+    for (const auto& command : commands()) codes.push_back(command.code);
+    EXPECT_EQ(codes, (Codes{0x308, 0x503, 0x607}));
+}
+
 // The board gives up the commands that wait behind a slow one; that is no failure.
 TEST_F(BoardTest, AStopDoesNotWaitForASlowCommand) {
     tarv_prepareEngraving(board, &parameters, &ok);
