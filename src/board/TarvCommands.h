@@ -86,6 +86,7 @@ enum class TarvCmdResult : std::uint16_t {
     Aborted = 0x8005,
     UnsupportedFeature = 0x8007,
     InconsistentCmdNumber = 0x8008,
+    PlotBufferUnderrun = 0x9007,
 };
 
 // What is written to an input FIFO, and what an output FIFO answers for each command.

@@ -122,6 +122,7 @@ void TarvDevice::cleanUpOpenDevice() {
     bufferSize_ = 0;
     statusKnown_ = false;
     ignoreAborted_ = false;
+    owed_.erase(Cmd::PlotCloseDownload);
     lostRotation_.clear();
     startRefused_ = false;
     downloads_ = 0;

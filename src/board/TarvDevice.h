@@ -254,6 +254,7 @@ private:
     void cleanUpOpenDevice();
     void throwLostRotation() const;
     void startPlotting();
+    void closeDownloads();
     std::uint32_t countUsedBuffers(bool logged);
     static std::uint32_t boardLevel(double intensity); // 0.0 to 1.0 as 0 to 4095
     void sendDirectAccessValues();

@@ -174,9 +174,22 @@ void TarvDevice::signalEndOfDownloads() {
         return;
     }
     if (state_ == TarvDeviceState::startRequested) startPlotting(); // the first buffer could not start it
-    // Without this command the board would take the end of the data for an underrun.
-    if (sendSurely(Cmd::PlotCloseDownload)) state_ = TarvDeviceState::engravingDownloadsClosed;
+    closeDownloads();
     throwKeptFailure();
+}
+
+// Without this command the board would take the end of the data for an underrun. One that has no room for it
+// yet gets it later.
+void TarvDevice::closeDownloads() {
+    timer stopwatch;
+    owed_[Cmd::PlotCloseDownload] = 0;
+    state_ = TarvDeviceState::engravingDownloadsClosed;
+    do
+        keepFailures([this] {
+            lowLevelDeferredCmdProcess();
+            writeOwed();
+        });
+    while (owed_.contains(Cmd::PlotCloseDownload) && stopwatch.duration_us() < 2 * cmdTimeout);
 }
 
 void TarvDevice::startEngraving() {
@@ -184,9 +197,8 @@ void TarvDevice::startEngraving() {
     require("startEngraving", "CB.S.SSBN");
     if (state_ == TarvDeviceState::downloadsClosed) {
         confirm(Cmd::PlotStart, [this] {
-            send(Cmd::PlotStart);
-            state_ = TarvDeviceState::engravingDownloadsClosed;
-            send(Cmd::PlotCloseDownload);
+            startPlotting();
+            closeDownloads();
         });
     } else if (downloads_ != 0) {
         confirm(Cmd::PlotStart, [this] { startPlotting(); });

@@ -25,6 +25,7 @@ TEST_F(BoardTest, EachFaultIsReportedAndTheNextEngravingWorks) {
         {"delay:0x304:17:900", ""}, // late, but nobody needs the answer yet
         {"full:0x305:3:1500",
          "TarvBox 0: Timeout waiting for TarvBox to finish processing of normal host command!"},
+        {"full:0x305:12:1700", ""}, // behind the last one
         {"clock:0x305:3:-3600", ""},
         {"clock:0x303:1:-3600", ""},
         {"short:data:3:16", ""}, // the second attempt succeeds
@@ -39,6 +40,19 @@ TEST_F(BoardTest, EachFaultIsReportedAndTheNextEngravingWorks) {
         EXPECT_EQ(engrave(rotations), "");
         EXPECT_EQ(burnt(), numbersTo(rotations));
     }
+}
+
+TEST_F(BoardTest, ABoardThatRunsDryBehindTheLastRotationHasPlottedAll) {
+    powerOn({{"SPEED", "1"}, {"PATIENT", "0"}});
+    fault("full:0x306:1:1300"); // the rotations take less
+    tarv_prepareEngraving(board, &parameters, &ok);
+    for (unsigned i = 0; i < 8; ++i) tarv_fillNextBuffer(board, rotation(i).data(), i % 5 == 4, &ok);
+    tarv_signalEndOfDownloads(board, &ok);
+    tarv_startEngraving(board, &ok);
+    do ASSERT_TRUE(ok) << tarv_lastError();
+    while (!tarv_allBuffersPlotted(board, &ok));
+    EXPECT_EQ(events(Event::Underrun).size(), 1u);
+    EXPECT_EQ(burnt(), numbersTo(8));
 }
 
 // Whichever single transfer fails: no rotation comes twice, none is missing from an engraving that is
