@@ -86,9 +86,10 @@ void SImgSpCo_DumpTable(std::string_view title, const SImgSpCoList& orderColors,
 
 // ---- Images -------------------------------------------------------------------------------------------
 
-// An image that delivers the mapped channels, the first three with black and the spot colours printed over
-// them; fewer than three are plain inks. It is the same image without the clause, and after a failure, which
-// is left in SImage_imgError.
+// An image that delivers the process inks, the first three with black and the spot colours printed over them,
+// and behind them the channels that are left unchanged. With fewer than three inks all are plain, in the
+// table's order. It is the same image without the clause, and after a failure, which is left in
+// SImage_imgError.
 Owned<SImage> SImgSpCo_CreateImgHandle(Owned<SImage> image, std::string_view options);
 
 // The channels that take part, and how many they become.

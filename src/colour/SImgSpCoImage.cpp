@@ -11,7 +11,6 @@
 #include "image/Smuxchan.h"
 
 #include <algorithm>
-#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -28,45 +27,64 @@ bool IsProcessInk(std::int32_t assignment) {
     return assignment >= 0 && assignment < processInks;
 }
 
-// Such a channel takes part without being one of those that are delivered.
-bool JoinsProcessInk(const SColSepaChannel& channel, const SImgSpCoList& mapping) {
-    return channel.kind == SColSepaKind::Spot && IsProcessInk(EntryOf(channel, mapping)->assignment);
+// It is delivered as it is, behind the process inks or among them.
+bool StaysUnchanged(const SColSepaChannel& channel, const SImgSpCoList& mapping) {
+    return channel.kind >= SColSepaKind::Spot &&
+           EntryOf(channel, mapping)->assignment == SColMap_leaveMeUnchanged;
+}
+
+// A mask ends the search for inks, but others may follow it. White prints nothing.
+SColSepaTable WithoutMasks(SColSepaTable table) {
+    for (SColSepaChannel& channel : table)
+        if (channel.kind == SColSepaKind::Mask) SColSepa_InitChannel(channel, SColSepaKind::White);
+    return table;
 }
 
 class MappedLines : public SImageFile {
 public:
-    // Fewer than three channels make no picture in colours. They are delivered as the inks that they are,
+    // Fewer than three process inks make no picture in colours. They are delivered as the inks that they are,
     // with the spot colours that are assigned to them.
     bool Prepare(const SImage& image, const SColSepaTable& table, const SImgSpCoList& mapping,
                  const ChannelSet& set, std::int32_t delivered) {
-        const bool picture = delivered >= 3;
+        ChannelSet unchanged;
+        for (std::size_t c = 0; c < table.size(); ++c)
+            if (set.has(c) && StaysUnchanged(table[c], mapping)) unchanged.add(c);
+        const auto inks = delivered - static_cast<std::int32_t>(ChannelSet_NumberOfSetBits(unchanged));
+        const bool picture = inks >= 3;
         simulation_ = SPSim_Create(picture ? "<Schwarz>" : "<Sonderfarben>", "");
         SColSepaMap map;
         std::int32_t mapped = 0;
-        SColSepa_PrepareMuxAndPProc(table, set, false, picture ? simulation_.get() : nullptr, map, mapped);
+        SColSepa_PrepareMuxAndPProc(WithoutMasks(table), set, false, picture ? simulation_.get() : nullptr,
+                                    map, mapped);
         SImgSpCo_SetPrintForSpecialColors(mapping, table, simulation_, SColSepa_Defined(table));
         // A black under a lone spot colour would be computed from channels that were left out.
         std::ranges::replace(map, Smuxchan_key, Smuxchan_white);
-        mapped = std::max(mapped, delivered);
 
-        std::vector<std::size_t> places(picture ? static_cast<std::size_t>(delivered) : 0);
-        std::iota(places.begin(), places.end(), 0);
-        for (std::uint32_t c = 0; !picture && c < table.size(); ++c) {
-            if (!set.has(c) || JoinsProcessInk(table[c], mapping)) continue;
+        std::vector<std::size_t> places; // of the unchanged channels
+        for (std::uint32_t c = 0; c < table.size(); ++c) {
+            if (!unchanged.has(c)) continue;
             const auto place = std::find(map.begin(), map.begin() + mapped, c);
             if (place == map.end()) return false;
-            if (place == map.begin() + mapped) ++mapped; // a mask has none yet
+            if (place == map.begin() + mapped) ++mapped; // one of several whites has none yet
             *place = c;
             places.push_back(static_cast<std::size_t>(place - map.begin()));
         }
 
         const auto length = static_cast<std::size_t>(std::max(image.horiRes, image.vertRes));
         multiplexer_ = Smuxchan_Create(map, length, image.channels, mapped, SmuxchanInputs::All);
-        printed_ = SScan_Create(picture ? delivered : mapped, length, false);
+        printed_ = SScan_Create(processInks, length, false);
         shown_ = SScan_Create(0, length, false);
         if (!multiplexer_ || !printed_) return false;
-        for (const std::size_t place : places) SScan_Join(shown_, printed_, {place});
         mapped_ = *Smuxchan_Output(*multiplexer_);
+        for (std::size_t c = 0; picture && std::cmp_less(c, inks); ++c) SScan_Join(shown_, printed_, {c});
+        auto place = places.begin();
+        for (std::size_t c = 0; c < table.size(); ++c) {
+            if (unchanged.has(c)) {
+                SScan_Join(shown_, &mapped_, {*place++});
+            } else if (!picture && set.has(c) && table[c].kind < SColSepaKind::Spot) {
+                SScan_Join(shown_, printed_, {static_cast<std::size_t>(table[c].kind)});
+            }
+        }
         anywhere = image.getScan != SImage_NullGetRandomScan;
         return true;
     }
@@ -99,7 +117,7 @@ private:
     Owned<Smuxchan> multiplexer_; // only sorts the channels, which takes no call for a line
     SScan mapped_;                // its output
     Owned<SScan> printed_;
-    Owned<SScan> shown_; // some channels of that
+    Owned<SScan> shown_; // some channels of both
 };
 
 // The reason why the image can't be shown so, if there is one.

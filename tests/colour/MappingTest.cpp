@@ -211,7 +211,7 @@ TEST_F(MappedImage, ShowsBlackAndFourSpotColours) {
     EXPECT_EQ(PixelsOf(scan, 1), (Pixels{255, 155, 255, 255, 100}));
     EXPECT_EQ(PixelsOf(scan, 2), (Pixels{255, 255, 2, 255, 100}));
     EXPECT_EQ(PixelsOf(scan, 3), (Pixels{255, 255, 255, 255, 100}));
-    EXPECT_EQ(PixelsOf(scan, 4), (Pixels{255, 0, 255, 255, 255})); // the first spot colour that takes part
+    EXPECT_EQ(PixelsOf(scan, 4), (Pixels{255, 255, 255, 7, 255}));
     image->readScan(*image, scan);
     EXPECT_EQ(SImage_imgError, imgNoScan);
     SImage_Close(image);
@@ -260,6 +260,40 @@ TEST_F(MappedImage, ShowsAllThatIsAssignedAndNothingElse) {
         const auto scan = SScan_Create(image->channels, 3, false);
         image->readScan(*image, scan);
         for (std::size_t c = 0; c < shown.size(); ++c) EXPECT_EQ(PixelsOf(scan, c), shown[c]) << c;
+    }
+}
+
+TEST_F(MappedImage, DeliversWhatIsLeftUnchangedBehindTheInks) {
+    const auto clear = [](const char* name) { return Spot(name, {}); }; // prints nothing
+    using enum SColSepaKind;
+    const std::pair cyan(Ink(Cyan), 0), magenta(Ink(Magenta), 1), yellow(Ink(Yellow), 2),
+        black(Ink(Black), 3), printed(clear("A"), SColMap_toCmyk), b(clear("B"), SColMap_leaveMeUnchanged),
+        c(clear("C"), SColMap_leaveMeUnchanged), mask(Ink(Mask), SColMap_leaveMeUnchanged),
+        white(Ink(White), SColMap_leaveMeUnchanged);
+    const struct {
+        std::vector<std::pair<SColSepaChannel, std::int32_t>> assigned;
+        std::vector<std::size_t> shown; // the channels of the file
+    } cases[] = {{{cyan, magenta, yellow, black, printed, b}, {0, 1, 2, 3, 5}},
+                 {{b, cyan, magenta, yellow, black, printed, c}, {1, 2, 3, 4, 0, 6}},
+                 {{cyan, magenta, yellow, b}, {0, 1, 2, 3}},
+                 {{cyan, magenta, yellow, black, mask}, {0, 1, 2, 3, 4}},
+                 {{mask, cyan, magenta, yellow, white, mask, b}, {1, 2, 3, 0, 4, 5, 6}},
+                 {{black, b, c}, {0, 1, 2}},
+                 {{b, cyan, c, mask, magenta}, {0, 1, 2, 3, 4}},
+                 {{b, c, mask}, {0, 1, 2}}};
+    for (const auto& [assigned, shown] : cases) {
+        SCOPED_TRACE(&assigned - &cases[0].assigned);
+        std::vector<Pixels> pixels(assigned.size(), Pixels(assigned.size(), 255));
+        for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i][i] = std::uint8_t(10 * i + 9);
+        SISOpt_SetSpecialOpt("");
+        Make(assigned, pixels);
+        const auto image = Open(SImageScanOrder::TopBottom);
+        ASSERT_TRUE(image);
+        ASSERT_EQ(std::size_t(image->channels), shown.size());
+        const auto scan = SScan_Create(image->channels, pixels.size(), false);
+        image->readScan(*image, scan);
+        for (std::size_t place = 0; place < shown.size(); ++place)
+            EXPECT_EQ(scan->channels[place][shown[place]], pixels[shown[place]][shown[place]]) << place;
     }
 }
 
