@@ -4,6 +4,7 @@
 #include "base/files/DirAcces.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
+#include "image/SISOpt.h"
 #include "std/base/libbase/WideVectors.h"
 
 #include <algorithm>
@@ -59,6 +60,7 @@ ListMember& ListMember::operator=(ListMember&& other) noexcept {
 
 bool ListMember::Open(std::string_view name, SImageScanOrder order, bool expandLUT) {
     Close();
+    const SISOptKeeper options; // the next member's, too
     ErrorLevel level;
     image_ = SImage_OpenStored(name, expandLUT, SImageAccess::Read, order);
     if (image_ && image_->sequence != order) Close(); // a montage opens in any order, and keeps its own

@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "formats/own/ImageLists.h"
+#include "image/SISOpt.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +12,7 @@
 struct Sprf {
     std::vector<SprfEntry> list{};
     std::int32_t channel = 0;
+    std::string options{}; // the special ones of the open, for members that are opened later
     std::int32_t width = 0, height = 0;
     double rowsPerCM = 0; // the first member's, by which the places are measured
 
@@ -25,6 +27,8 @@ struct Sprf {
 namespace {
 
 bool Sprf_OpenImage(Sprf& stack, std::size_t entry, ListMember& member) {
+    const SISOptKeeper callers;
+    SISOpt_SetSpecialOpt(stack.options);
     const std::string& name = stack.list[entry].name;
     if (member.Open(name) && (member->channels == 1 || stack.channel < member->channels)) return true;
     member.Close();
@@ -95,6 +99,7 @@ Owned<Sprf> Sprf_Open(std::int32_t channel, std::span<const SprfEntry> list, std
     auto stack = MakeOwned<Sprf>();
     stack->list.assign(list.begin(), list.end());
     stack->channel = channel;
+    SISOpt_GetSpecialOpt(stack->options);
 
     double across = 0, length = 0;
     std::int64_t rows = 0;

@@ -146,6 +146,34 @@ TEST(Lists, ReportAMemberThatBreaksOff) {
     }
 }
 
+TEST(Lists, OpenTheirMembersWithTheirOwnOptions) {
+    Picture half = White(64, 64, 1);
+    half.linesCMx = half.linesCMy = 80;
+    Draw(half, 0, 0, 0, {64, 32, 1});
+    SavePicture("bits.tif", half, "b");
+    const Picture grey = ReadPicture(*Open("bits.tif", "8"));
+    ASSERT_EQ(std::tuple(grey.width, grey.at(0, 7, 0), grey.at(0, 0, 0)), std::tuple(8, 0, 255));
+
+    WriteFile("print.prf", "2\n1\n8\n8\nbits.tif\nbits.tif\n");
+    WriteFile("inner.prs", "1\nbits.tif\n");
+    WriteFile("outer.prs", "1\nprint.prf\n");
+    WriteFile("merged.pmf", "0:inner.prs\n0:bits.tif\n");
+    WriteFile("stack.prf", "2\n1\n8\n8\ninner.prs\nbits.tif\n");
+    for (const auto& [name, options] :
+         {std::pair{"outer.prs", ""}, {"merged.pmf", "8"}, {"stack.prf", "8"}, {"print.prf", "8"}}) {
+        const auto image = Open(name, options);
+        ASSERT_TRUE(image) << name;
+        SISOpt_SetSpecialOpt("x");
+        const Picture picture = ReadPicture(*image);
+        std::string left;
+        SISOpt_GetSpecialOpt(left);
+        EXPECT_EQ(left, "x") << name;
+        EXPECT_EQ(picture.width, 8) << name;
+        for (int y = 0; y < picture.height; ++y)
+            EXPECT_EQ(picture.at(0, y, 0), grey.at(0, y % 8, 0)) << name << y;
+    }
+}
+
 TEST(MergeList, TakesEachChannelFromItsLine) {
     fs::create_directory("d");
     const Picture a = Saved("d/a-b 1.qtf", 40, 9, 3), b = Saved("b.tif", 40, 9);
