@@ -341,6 +341,8 @@ Owned<SImage> SImage_TypedOpen(std::string_view name, bool expandLUT, SImageAcce
                                SImageScanOrder order, SImageFormatCode format) {
     SImage_Body();
     SImage_imgError = imgNone;
+    const std::string options = SpecialOptions(); // some drivers change them
+    const bool mayMap = atWork->empty();          // what a list or a page opens is mapped with it
     auto image = SImage_NewRecord("");
     bool onNfs = false, external = false;
     SetName(*image, name, onNfs);
@@ -363,9 +365,7 @@ Owned<SImage> SImage_TypedOpen(std::string_view name, bool expandLUT, SImageAcce
         return Fail(imgWrongSize, image->name);
     MakeReady(*image);
 
-    std::string options;
-    SISOpt_GetSpecialOpt(options);
-    image = SImgSpCo_CreateImgHandle(std::move(image), options);
+    if (mayMap) image = SImgSpCo_CreateImgHandle(std::move(image), options);
     if (SImage_imgError != imgNone) return Fail(SImage_imgError, image->name);
 
     if (std::string creator; image->getTag(*image, creatorTag, creator))

@@ -297,6 +297,33 @@ TEST_F(MappedImage, DeliversWhatIsLeftUnchangedBehindTheInks) {
     }
 }
 
+TEST_F(MappedImage, IsMappedOnceWhateverItIsMadeOf) {
+    using enum SColSepaKind;
+    Make({{Ink(Cyan), 0}, {Ink(Magenta), 1}, {Ink(Yellow), 2}, {Ink(Black), 3}},
+         {{200, 200}, {150, 150}, {100, 100}, {230, 230}});
+    WriteFile("list.pmf", "0:a.qtf\n1:a.qtf\n2:a.qtf\n3:a.qtf\n");
+    std::string names = "4\n";
+    for (const int c : {0, 1, 2, 3}) {
+        const std::string name = std::to_string(c) + ".pmf";
+        WriteFile(name, std::to_string(c) + ":a.qtf\n");
+        names += name + "\n";
+    }
+    WriteFile("list.prs", names);
+    WriteFile("of.pmf", "0:list.prs\n1:list.prs\n2:list.prs\n3:list.prs\n");
+    WriteFile("list.prf", "1\n4\n10\na.qtf\na.qtf\na.qtf\na.qtf\n");
+    std::filesystem::copy_file("a.qtf", "unnamed");
+    for (const char* name : {"a.qtf", "unnamed", "list.pmf", "list.prs", "of.pmf", "list.prf"}) {
+        SISOpt_SetSpecialOpt(":c=map");
+        const auto image = SImage_Open(name, true, SImageAccess::Read, SImageScanOrder::TopBottom);
+        ASSERT_TRUE(image) << name;
+        const auto scan = SScan_Create(4, 2, false);
+        image->readScan(*image, scan);
+        EXPECT_EQ((Pixels{scan->channels[0][0], scan->channels[1][0], scan->channels[2][0]}),
+                  (Pixels{175, 125, 75}))
+            << name;
+    }
+}
+
 TEST_F(MappedImage, TakesScansLikeEveryImage) {
     WriteFile("a.pgm", "P2 3 2 255 9 9 9 0 0 255 "); // it can only be read line by line
     SColSepaTable table{Spot("Gold", {20, 40, 0, 0})};
