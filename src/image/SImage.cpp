@@ -5,7 +5,7 @@
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
 #include "colour/SICCbase.h"
-#include "image/SScan.h"
+#include "image/SImageParts.h"
 
 #include <array>
 #include <cctype>
@@ -187,11 +187,17 @@ void SImage_SelectChannels(SImage* image, const ChannelSet& set) {
         SImage_Error(imgNotSupported);
         return;
     }
+    if (image->inner && image->inner->channelSelectable) {
+        SImage_SelectChannels(image->inner, set);
+        SImage_Follow(*image);
+        return;
+    }
     image->selectedChannels = {};
     for (std::int32_t c = 0; c < image->channels; ++c) {
         if (const auto channel = static_cast<std::size_t>(c); set.has(channel))
             image->selectedChannels.add(channel);
     }
+    if (image->file) image->file->Selected(*image);
 }
 
 bool SImage_SequencePossible(const SImage* image, SImageScanOrder order) {

@@ -86,6 +86,7 @@ public:
     virtual bool Skip(SImage& image, const SImageSpan& span); // reads and forgets, unless `anywhere`
     virtual bool Write(SImage& image, const SImageSpan& span, const SScan& scan);
     virtual bool Finish(SImage& image); // at the close, of read images too; not after a failure
+    virtual void Selected(SImage&) {}   // after every selection of channels
 
     // Behind the last line or outside the image: reading notes error 1, writing raises 10.
     virtual void Outside(SImage& image, bool writing);
@@ -126,8 +127,8 @@ bool SImage_NextSpan(const SImage& image, SImageSpan& span);
 void SImage_Step(SImage& image);
 
 // An image that stands for another: it has its names and sizes, and every procedure that the inner one serves
-// leads there, with the selection of channels. Replace some; attach a file for data of your own, whose Finish
-// runs before the inner image is closed.
+// leads there, as does the selection of channels. Replace some; attach a file for data of your own, whose
+// Finish runs before the inner image is closed.
 Owned<SImage> SImage_Wrap(Owned<SImage> inner);
 void SImage_StandFor(SImage& image, Owned<SImage> inner); // in a driver's open; names and format stay
 

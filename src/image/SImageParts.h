@@ -30,6 +30,9 @@ public:
     SImageWork& operator=(const SImageWork&) = delete;
 };
 
+// Shows what has become of the inner image, which decides about its selection and position.
+void SImage_Follow(SImage& image);
+
 bool SImage_Inside(const SImage& image, const SImageSpan& span);
 // The first channels of a scan of any form, as many pixels as the target's length says.
 void SImage_MakePixels(const SScan& scan, std::size_t channels, SScan& pixels);

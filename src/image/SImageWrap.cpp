@@ -3,13 +3,6 @@
 
 namespace {
 
-// Shows what a call has changed in the inner image.
-void Follow(SImage& image, const SImage& inner) {
-    image.currentRow = inner.currentRow;
-    image.currentColumn = inner.currentColumn;
-    image.lutOverflow = inner.lutOverflow;
-}
-
 template <auto slot, class Result, class... Values> Result Forward(SImage& image, Values... values) {
     return (*image.inner.*slot)(*image.inner, values...);
 }
@@ -17,9 +10,8 @@ template <auto slot, class Result, class... Values> Result Forward(SImage& image
 template <auto slot, class Result, class... Values> Result ForwardScan(SImage& image, Values... values) {
     struct After {
         SImage& image;
-        ~After() { Follow(image, *image.inner); }
+        ~After() { SImage_Follow(image); }
     } const after{image};
-    if (image.inner->channelSelectable) image.inner->selectedChannels = image.selectedChannels;
     return Forward<slot, Result, Values...>(image, values...);
 }
 
@@ -35,13 +27,17 @@ template <bool scans, auto... slots> void LeadAll(SImage& image) {
     (Lead<scans, slots>(image, *image.inner.*slots), ...);
 }
 
-void AddChannels(SImage& image, std::int32_t count) {
-    ForwardScan<&SImageProcs::addChannels, void>(image, count);
-    image.channels = image.inner->channels;
-    image.selectedChannels = image.inner->selectedChannels;
-}
-
 } // namespace
+
+void SImage_Follow(SImage& image) {
+    const SImage& inner = *image.inner;
+    image.currentRow = inner.currentRow;
+    image.currentColumn = inner.currentColumn;
+    image.lutOverflow = inner.lutOverflow;
+    if (!inner.channelSelectable) return; // the image may have channels of its own
+    image.channels = inner.channels;
+    image.selectedChannels = inner.selectedChannels;
+}
 
 void SImage_StandFor(SImage& image, Owned<SImage> inner) {
     image.access = inner->access;
@@ -61,15 +57,14 @@ void SImage_StandFor(SImage& image, Owned<SImage> inner) {
     image.indexed = inner->indexed;
     image.hasTags = inner->hasTags;
     image.creator = inner->creator;
-    Follow(image, *inner);
     image.inner = std::move(inner);
+    SImage_Follow(image);
 
     using P = SImageProcs;
     LeadAll<true, &P::readScan, &P::readHRScan, &P::skipScan, &P::writeScan, &P::getScan, &P::getColumn,
-            &P::putScan, &P::putColumn>(image);
+            &P::putScan, &P::putColumn, &P::addChannels>(image);
     LeadAll<false, &P::getLUT, &P::setLUT, &P::getEmbeddedProfile, &P::getOutputIntent, &P::setOutputIntent,
             &P::putTag, &P::getTag, &P::destroyTag, &P::getFirstTag, &P::getNextTag, &P::tagSize>(image);
-    if (image.inner->addChannels != SImage_NullAddChannels) image.addChannels = AddChannels;
 }
 
 Owned<SImage> SImage_Wrap(Owned<SImage> inner) {

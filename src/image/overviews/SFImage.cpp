@@ -21,7 +21,8 @@ struct Passing {
     ~Passing() { SFImage_imgError = SImage_imgError; }
 };
 
-// The first channel is the composite's inner image.
+// The first channel is the composite's inner image. Each file has its own position in the sequence, so that
+// they can be written one after the other; the composite's is that of the first one that is selected.
 class SFImageSep : public SImageFile {
 public:
     ~SFImageSep() override {
@@ -30,18 +31,18 @@ public:
 
     bool Read(SImage& image, const SImageSpan& span, SScan& scan) override {
         return ForEach(image, scan, [&](SImage& of) {
-            if (of.getScan == SImage_NullGetRandomScan) return of.readScan(of, &fork_);
+            if (next) return of.readScan(of, &fork_);
             (UsesColumnSlot(of, span) ? of.getColumn : of.getScan)(of, span.x, span.y, span.count, &fork_);
         });
     }
 
     bool Skip(SImage& image, const SImageSpan&) override {
-        return anywhere || ForEach(image, {}, [](SImage& of) { of.skipScan(of); });
+        return ForEach(image, {}, [](SImage& of) { of.skipScan(of); });
     }
 
     bool Write(SImage& image, const SImageSpan& span, const SScan& scan) override {
         return ForEach(image, scan, [&](SImage& of) {
-            if (of.putScan == SImage_NullPutRandomScan) return of.writeScan(of, &fork_);
+            if (next) return of.writeScan(of, &fork_);
             (UsesColumnSlot(of, span) ? of.putColumn : of.putScan)(of, span.x, span.y, span.count, &fork_);
         });
     }
@@ -65,6 +66,13 @@ public:
         return true;
     }
 
+    void Selected(SImage& image) override {
+        std::size_t first = 0;
+        while (first < others.size() && !image.selectedChannels.has(first)) ++first;
+        image.currentRow = Channel(image, first)->currentRow;
+        image.currentColumn = Channel(image, first)->currentColumn;
+    }
+
     void Outside(SImage& image, bool writing) override {
         if (!writing || image.putScan == SImage_NullPutRandomScan) SImageFile::Outside(image, writing);
     }
@@ -73,6 +81,7 @@ public:
 
     std::vector<Owned<SImage>> others;
     SImageProcs usual; // the image object's
+    bool next = false; // the call is for the next line of the sequence
 
 private:
     static bool UsesColumnSlot(const SImage& image, const SImageSpan& span) {
@@ -82,15 +91,10 @@ private:
     template <class Move> bool ForEach(SImage& image, const SScan& scan, Move move) {
         for (std::size_t c = 0, ofScan = 0; c <= others.size(); ++c) {
             if (!image.selectedChannels.has(c)) continue;
-            SImage& channel = *Channel(image, c);
-            if (anywhere) { // it wasn't moved by reading, nor while it wasn't selected
-                channel.currentRow = image.currentRow;
-                channel.currentColumn = image.currentColumn;
-            }
             fork_.channels[0] = scan.channels[ofScan++];
             fork_.allocLength = fork_.length = fork_.entries = scan.length;
             fork_.uniChannels = {};
-            move(channel);
+            move(*Channel(image, c));
             if (SImage_imgError != imgNone) return false;
         }
         return true;
@@ -111,7 +115,9 @@ bool Fits(const SImage&, std::int32_t) {
 
 template <auto slot, class... Values> void Checked(SImage& image, Values... values) {
     const Passing passing;
-    if ((Fits(image, values) && ...)) return (SImage_FileOf<SFImageSep>(image).usual.*slot)(image, values...);
+    SFImageSep& file = SImage_FileOf<SFImageSep>(image);
+    file.next = sizeof...(Values) < 2; // the others have a place
+    if ((Fits(image, values) && ...)) return (file.usual.*slot)(image, values...);
     SImage_imgError = imgWrongChannels;
 }
 
@@ -160,6 +166,7 @@ template <class Change> void WithOverviews(std::string_view name, Change change)
 
 Owned<SImage> SFImage_Join(std::vector<Owned<SImage>> channels) {
     if (channels.empty()) return nullptr;
+    for (SImage* channel : channels) channel->channelSelectable = false; // the composite selects
     auto image = SImage_Wrap(std::move(channels[0]));
     image->format = SImageFormatCode::Separated;
     image->channels = static_cast<std::int32_t>(channels.size());

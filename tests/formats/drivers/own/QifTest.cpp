@@ -100,6 +100,29 @@ TEST(SFImage, SpreadsChannelsOverFiles) {
               SImageFormatCode::Qif);
 }
 
+TEST(SFImage, CanBeWrittenOneFileAfterTheOther) {
+    const ErrorLevel level;
+    for (const std::string suffix : {".qif", ".qtf", ".pgm"}) {
+        auto image = SFImage_Create("page" + suffix, 2, 3, 3, SImageAccess::Write, TopBottom, "f");
+        for (const std::size_t c : {1, 0, 2}) {
+            SFImage_SelectChannels(image, {c});
+            for (int y = 0; y < 3; ++y) {
+                image->writeScan(*image, ScanOf({{int(c), y}}));
+                EXPECT_EQ(SFImage_imgError, imgNone) << suffix << c;
+            }
+            image->writeScan(*image, ScanOf({{7, 7}}));
+            EXPECT_NE(SFImage_imgError, imgNone) << "behind the end";
+        }
+        SFImage_Close(image);
+        EXPECT_EQ(SFImage_imgError, imgNone);
+        for (const int c : {0, 1, 2}) {
+            const std::uint8_t ink = c;
+            EXPECT_EQ(LoadPicture(std::string("page") + "CMY"[c] + suffix).bytes,
+                      (std::vector<std::uint8_t>{ink, 2, ink, 1, ink, 0}));
+        }
+    }
+}
+
 TEST(SFImage, TakesTheOverviewsAlong) {
     WriteFile("a.tif", "");
     WriteFile("a.QIt", "");
