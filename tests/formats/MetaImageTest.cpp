@@ -18,9 +18,10 @@ using enum SImageAccess;
 
 namespace {
 
-Owned<SImage> Create(const std::string& name, const Picture& picture, SImageScanOrder order = TopBottom) {
+Owned<SImage> Create(const std::string& name, const Picture& picture, SImageScanOrder order = TopBottom,
+                     const char* options = "", SImageAccess access = Write) {
     SMetaImg_SetLineRes(picture.linesCMx, picture.linesCMy);
-    return SMetaImg_Create(name, picture.width, picture.height, picture.channels, Write, order, "");
+    return SMetaImg_Create(name, picture.width, picture.height, picture.channels, access, order, options);
 }
 
 void Save(const std::string& name, const Picture& picture, SImageScanOrder order = TopBottom) {
@@ -95,6 +96,84 @@ TEST(MetaImage, KeepsOverviewAndThumbnailInEveryOrder) {
         EXPECT_NEAR(overview.linesCMy, 120.0 * 84 / 250, 1e-6);
         EXPECT_TRUE(LoadPicture("a.PXf").bytes == smaller(overview, 92, 22).bytes);
         EXPECT_GT(fs::last_write_time("a.QIf"), fs::last_write_time("a.qif"));
+    }
+}
+
+TEST(MetaImage, LeavesOutRowsOfATileFileInItsOverviews) {
+    Picture fine = SomePicture(600, 240, 3);
+    for (const SImageAccess access : {Write, Update}) {
+        for (const auto order : {TopBottom, BottomTop}) {
+            SavePicture("a.QIk", {300, 120, 3}); // an older one
+            auto image = Create("a.qtf", fine, order, "", access);
+            for (int line = 0; line < 240; ++line) {
+                const int y = order == TopBottom ? 239 - line : line;
+                if (line % 50 > 30 || line > 200) {
+                    image->skipScan(*image);
+                    std::fill_n(&fine.at(0, y, 0), 3 * 600, 255);
+                } else {
+                    image->writeScan(*image, ScanOf({3, Pixels(600, line)}));
+                    std::fill_n(&fine.at(0, y, 0), 3 * 600, line);
+                }
+            }
+            SMetaImg_Close(image);
+            EXPECT_EQ(SMetaImg_imgError, imgNone);
+            const Picture overview = Scaled(fine, 300, 120, ScalQImgMethod::Nearest, order);
+            EXPECT_TRUE(LoadPicture("a.qtf").bytes == fine.bytes);
+            EXPECT_TRUE(LoadPicture("a.QIk").bytes == overview.bytes);
+            EXPECT_TRUE(LoadPicture("a.PXk").bytes ==
+                        Scaled(overview, 76, 31, ScalQImgMethod::Nearest, order).bytes);
+        }
+    }
+}
+
+TEST(MetaImage, FollowsItsFineImagesChannels) {
+    auto image = Create("a.qtf", {600, 240, 3});
+    const auto write = [&](const Pixels& pixel) {
+        std::vector<Pixels> row;
+        for (const int value : pixel) row.push_back(Pixels(600, value));
+        for (int y = 0; y < 240; ++y) {
+            image->writeScan(*image, ScanOf(row));
+            EXPECT_EQ(SMetaImg_imgError, imgNone);
+        }
+    };
+    write({50, 60, 70});
+    SImage* fine = SMetaImg_FineImage(image);
+    fine->addChannels(*fine, 2);
+    SImage_SelectChannels(image, {4});
+    EXPECT_EQ(fine->selectedChannels, ChannelSet{4});
+    write({99});
+    image->addChannels(*image, 1);
+    write({120});
+    SMetaImg_Close(image);
+    EXPECT_EQ(SMetaImg_imgError, imgNone);
+    const Picture got = LoadPicture("a.qtf"), overview = LoadPicture("a.QIk");
+    for (const auto& [c, value] : {std::pair{0, 50}, {1, 60}, {2, 70}, {3, 255}, {4, 99}, {5, 120}}) {
+        EXPECT_EQ(got.at(599, 0, c), value);
+        if (c < 3) EXPECT_EQ(overview.at(0, 119, c), value);
+    }
+    EXPECT_EQ(overview.channels, 3);
+}
+
+TEST(MetaImage, TakesFilesForEachChannelOneAfterTheOther) {
+    const Picture fine = SomePicture(600, 240, 4);
+    for (const auto policy : {SMetaImgPolicy::Retouch, SMetaImgPolicy::Tiff}) {
+        SMetaImg_SelectPolicy(policy);
+        for (const std::string suffix : {".qif", ".qtf"}) {
+            auto image = Create("a" + suffix, fine, TopBottom, "f");
+            for (const std::size_t c : {0, 3, 2, 1}) {
+                SMetaImg_SelectChannels(image, {c});
+                for (int y = 240; y-- > 0;) {
+                    image->writeScan(*image, ScanOf({Pixels(&fine.at(0, y, c), &fine.at(0, y, c) + 600)}));
+                    EXPECT_EQ(SMetaImg_imgError, imgNone);
+                }
+            }
+            SMetaImg_Close(image);
+            EXPECT_EQ(SMetaImg_imgError, imgNone);
+            const Picture overview = LoadPicture(policy == SMetaImgPolicy::Tiff ? "a.tif"
+                                                 : suffix == ".qif"             ? "a.QIf"
+                                                                                : "a.QIk");
+            EXPECT_TRUE(overview.bytes == Scaled(fine, overview.width, overview.height).bytes) << suffix;
+        }
     }
 }
 
@@ -288,6 +367,37 @@ TEST(MetaImage, LeavesNoOverviewOfALostPicture) {
     SMetaImg_Close(image);
     EXPECT_EQ(SMetaImg_imgError, imgWriteFailed);
     EXPECT_EQ(Present("disk"), std::set<std::string>{});
+}
+
+TEST(MetaImage, NamesNoPictureThatWasGivenUp) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Dtp);
+    Picture fine = SomePicture(900, 560, 1); // 126 pages, and its overview 112
+    fine.linesCMx = fine.linesCMy = 30;
+    const ErrorLevel level;
+    for (const int pages : {116, 156, 180, 196, 400}) {
+        for (const auto order : {TopBottom, Random}) {
+            SCOPED_TRACE(std::to_string(pages) + " pages, order " + std::to_string(int(order)));
+            const std::string disk = "disk" + std::to_string(pages) + (order == Random ? "r" : "s");
+            if (!MountSmallDisk(disk, ("size=" + std::to_string(pages * 4096)).c_str()))
+                GTEST_SKIP() << "no disk can be mounted";
+            auto image = Create(disk + "/a.qif", fine, order);
+            ASSERT_TRUE(SMetaImg_OverviewImage(image));
+            int y = 560;
+            while (y > 0 && SMetaImg_imgError == imgNone) {
+                --y;
+                const auto row = ScanOf({Pixels(&fine.at(0, y, 0), &fine.at(0, y, 0) + 900)});
+                order == Random ? image->putScan(*image, 0, y, 900, row) : image->writeScan(*image, row);
+            }
+            EXPECT_EQ(y > 0, pages < 200);
+            SMetaImg_Close(image);
+            EXPECT_EQ(SMetaImg_imgError, y > 0 ? imgWriteFailed : imgNone);
+            EXPECT_EQ(fs::exists(disk + "/a.qif"), y == 0);
+        }
+    }
+    auto image = Create("early.qif", fine);
+    image->writeScan(*image, ScanOf({Pixels(900, 1)}));
+    SMetaImg_Close(image);
+    EXPECT_TRUE(fs::exists("early.qif") && fs::exists("early.QIf"));
 }
 
 TEST(MetaImage, LooksUpTheSizeToShow) {

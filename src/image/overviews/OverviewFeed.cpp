@@ -23,6 +23,15 @@ std::int32_t NumberOf(const SImageSpan& line, SImageScanOrder order, std::int32_
                                 : width - 1 - line.x;
 }
 
+// To the line that has so many before it.
+void GoTo(SImage& image, std::int32_t number) {
+    SImage_Rewind(image);
+    const bool columns = image.sequence == LeftRight || image.sequence == RightLeft;
+    const bool down = image.sequence == TopBottom || image.sequence == RightLeft;
+    (columns ? image.currentColumn : image.currentRow) += down ? -number : number;
+    if (image.inner) GoTo(*image.inner, number);
+}
+
 SPSim* KeySimulation() {
     static constinit Lasting<Owned<SPSim>> simulation;
     if (!*simulation) *simulation = SPSim_Create("<key>", "<key>");
@@ -41,9 +50,10 @@ std::int32_t OverviewFeed::Axis::FirstFrom(std::int64_t source) const {
                                                     : (source * coarse + fine - 1) / fine);
 }
 
-OverviewFeed::OverviewFeed(const SImage& fine, SImage& overview, bool nearest, std::string_view markedPath)
-    : selected(fine.selectedChannels), overview_(overview), x_{fine.horiRes, overview.horiRes},
-      y_{fine.vertRes, overview.vertRes}, channels_(std::max(Selected(fine), 1)) {
+OverviewFeed::OverviewFeed(const SImage& fine, const SImageSpan& line, SImage& overview, bool nearest,
+                           std::string_view markedPath)
+    : selected_(fine.selectedChannels), overview_(overview), x_{fine.horiRes, overview.horiRes},
+      y_{fine.vertRes, overview.vertRes}, channels_(std::max(Selected(fine), 1)), first_(Number(line)) {
     const bool columns = fine.sequence == LeftRight || fine.sequence == RightLeft;
     const Axis &along = columns ? y_ : x_, &across = columns ? x_ : y_;
     if (columns || fine.sequence == TopBottom || fine.sequence == BottomTop) {
@@ -58,6 +68,14 @@ OverviewFeed::OverviewFeed(const SImage& fine, SImage& overview, bool nearest, s
     }
     if (!MakeScans(static_cast<std::size_t>(scaler_ ? along.coarse : std::max(x_.coarse, y_.coarse))))
         shown_ = nullptr;
+}
+
+bool OverviewFeed::Continues(const SImage& fine, const SImageSpan& line) const {
+    return fine.selectedChannels == selected_ && (!scaler_ || Number(line) >= fed_);
+}
+
+std::int32_t OverviewFeed::Number(const SImageSpan& line) const {
+    return NumberOf(line, overview_.sequence, x_.fine, y_.fine);
 }
 
 // Inks become RGB, grey goes into every channel, and otherwise those that are missing are white.
@@ -103,33 +121,59 @@ void OverviewFeed::Show(std::size_t count) {
     if (printed_) SPSim_Print(KeySimulation(), SPSimGamma::Linear, scaled_, shown_);
 }
 
-// The scaler must see every line: this one stands in for those that were left out, whose part of the overview
-// stays as it is.
+// The scaler must see every line. Unless gaps are white, this one stands in for those that were left out,
+// whose part of the overview stays as it is.
 void OverviewFeed::Write(const SImageSpan& line, const SScan& scan) {
-    const std::int32_t number = NumberOf(line, overview_.sequence, x_.fine, y_.fine);
-    const SScan* pixels = nullptr;
-    for (; fed_ <= number; ++fed_) {
-        if (!pixels && !ScaleImg_DontCare(*scaler_)) {
-            pixels = Pixels(scan, static_cast<std::size_t>(line.count));
-            if (!pixels) return;
+    while (fed_ < Number(line) && SImage_imgError == imgNone) {
+        if (gapsAreWhite && fed_ >= first_) {
+            Feed({.allocLength = static_cast<std::size_t>(line.count)}, line.count, true); // without channels
+        } else {
+            Feed(scan, line.count, false);
         }
-        ScaleImg_PutScan(*scaler_, pixels ? *pixels : *scaled_);
-        for (; ScaleImg_DataReady(*scaler_); ++made_) {
-            ScaleImg_GetScan(*scaler_, *scaled_);
-            if (fed_ == number && SImage_imgError == imgNone) WriteScaled();
-        }
+    }
+    if (SImage_imgError == imgNone) Feed(scan, line.count, true);
+}
+
+void OverviewFeed::Pass(const SImageSpan& line) {
+    if (gapsAreWhite) Write(line, {.allocLength = static_cast<std::size_t>(line.count)});
+}
+
+void OverviewFeed::Feed(const SScan& scan, std::int32_t length, bool shown) {
+    const SScan* pixels = scaled_;
+    if (!ScaleImg_DontCare(*scaler_)) pixels = Pixels(scan, static_cast<std::size_t>(length));
+    if (!pixels) return;
+    ScaleImg_PutScan(*scaler_, *pixels);
+    for (++fed_; ScaleImg_DataReady(*scaler_); ++made_) {
+        ScaleImg_GetScan(*scaler_, *scaled_);
+        if (shown && SImage_imgError == imgNone) WriteScaled();
     }
 }
 
 void OverviewFeed::WriteScaled() {
-    for (SImageSpan next; SImage_NextSpan(overview_, next) && overview_.access == SImageAccess::Update &&
-                          NumberOf(next, overview_.sequence, x_.coarse, y_.coarse) < made_;) {
-        overview_.skipScan(overview_);
-        if (SImage_imgError != imgNone) return;
+    if (shown_->channelCount == 0) return; // the overview lacks these channels
+    if (parts_) {
+        SImagBuf_PutRow(parts_, 0, made_, x_.coarse, scaled_);
+        if (SImagBuf_error != SImagBufError::None) SImage_imgError = imgWriteFailed;
+        return;
     }
+    if (overview_.channelSelectable) GoTo(overview_, made_);
     Show(scaled_->length);
     BStealth_EncodeScan(marker_, *shown_);
     overview_.writeScan(overview_, shown_);
+}
+
+void OverviewFeed::Collect(SImagBuf* parts) {
+    parts_ = parts;
+    SImagBuf_SelectChannels(parts, selected_);
+}
+
+void OverviewFeed::WriteCollected(SImagBuf& parts) {
+    SImagBuf_SelectChannels(&parts, selected_);
+    for (SImageSpan next; SImage_NextSpan(overview_, next) && SImage_imgError == imgNone;) {
+        const std::int32_t number = NumberOf(next, overview_.sequence, x_.coarse, y_.coarse);
+        SImagBuf_GetRow(&parts, 0, number, x_.coarse, scaled_);
+        WriteScaled();
+    }
 }
 
 void OverviewFeed::Put(const SImageSpan& span, const SScan& scan) {

@@ -26,10 +26,20 @@ public:
 
     // The overview must be the younger file: that is how programs see that it is up to date.
     bool Finish(SImage& image) override {
+        ChannelSet all;
+        SScan_GetChannelSet(image.channels, all);
+        if (failed && SImage_IsNew(image) && completed != all)
+            return false; // its writer may have stopped there
         SFImage_Close(image.inner);
         if (SImage_imgError != imgNone && SImage_imgError != imgTooManyColours) return false;
         const std::uint8_t complaint = SImage_imgError;
         const std::string name = overview->name;
+        if (parts) {
+            image.selectedChannels = channels;
+            if (feed.emplace(image, SImageSpan{}, *overview, nearest, markedPath))
+                feed->WriteCollected(*parts);
+            if (SImage_imgError != imgNone) return false;
+        }
         feed.reset();
         SMetaImg_Close(overview);
         if (SImage_imgError != imgNone) return false;
@@ -42,21 +52,53 @@ public:
         return true;
     }
 
-    // Null when there can be none for the channels that are selected now.
-    OverviewFeed* Feed(SImage& image) {
-        if (feed && feed->selected == image.selectedChannels) return &*feed;
+    // For a line of the fine image. Null when there can be none for the channels that are selected now.
+    OverviewFeed* Feed(SImage& image, const SImageSpan& line) {
+        if (feed && feed->Continues(image, line)) return &*feed;
         if (feed && overview->channelSelectable) SMetaImg_SelectChannels(overview, image.selectedChannels);
-        if (feed.emplace(image, *overview, nearest, markedPath)) return &*feed;
+        const bool inParts =
+            !overview->channelSelectable && SImage_IsNew(image) && image.selectedChannels != channels;
+        if (inParts && !parts) parts = NewParts();
+        if ((!inParts || parts) && feed.emplace(image, line, *overview, nearest, markedPath)) {
+            if (parts) feed->Collect(parts);
+            feed->gapsAreWhite = SImage_IsNew(image) && !HasCompleted(image.selectedChannels);
+            return &*feed;
+        }
         feed.reset();
         SImage_imgError = imgNoDriver;
         return nullptr;
     }
 
+    void Complete(const ChannelSet& set) {
+        for (std::size_t c = 0; c < ChannelSet_size; ++c)
+            if (set.has(c)) completed.add(c);
+    }
+
     Owned<SImage> overview;
     bool nearest = true, wrapped = false;
+    ChannelSet channels{}; // of the fine image, at first
+    Owned<SImagBuf> parts;
+    bool failed = false;    // the overview, while the fine image went on
+    ChannelSet completed{}; // whose sequence in the fine image has come to its end
     std::string markedPath; // empty: not marked
     std::optional<OverviewFeed> feed;
     SImageProcs fine; // lead to the fine image
+
+private:
+    bool HasCompleted(const ChannelSet& set) const {
+        for (std::size_t c = 0; c < ChannelSet_size; ++c)
+            if (set.has(c) && completed.has(c)) return true;
+        return false;
+    }
+
+    Owned<SImagBuf> NewParts() const {
+        std::array<std::uint8_t, ChannelSet_size> white;
+        white.fill(255);
+        auto buffer = SImagBuf_Create(overview->horiRes, overview->vertRes,
+                                      static_cast<std::int32_t>(ChannelSet_NumberOfSetBits(channels)));
+        SImagBuf_Fill(buffer, white);
+        return buffer;
+    }
 };
 
 Meta* MetaOf(SImage* image) {
@@ -71,20 +113,37 @@ template <auto slot, std::uint8_t withoutFine, class... Values> void ToFine(SIma
     SImage_imgError = withoutFine;
 }
 
-void SMetaImg_MyWriteScan(SImage& image, const SScan* scan) {
+// A step in the sequence, for the fine image and then for the overview. The fine image may have been given
+// other channels or another position meanwhile.
+template <class Move, class Show> void Step(SImage& image, Move move, Show show) {
     const SMetaImgPassing passing;
     Meta& meta = *MetaOf(&image);
-    SImageSpan line;
+    if (image.inner) SImage_Follow(image);
+    SImageSpan line, next;
     const bool inside = SImage_NextSpan(image, line);
-    if (image.inner) {
-        meta.fine.writeScan(image, scan);
-    } else if (inside && scan) {
-        SImage_Step(image);
-    } else {
-        SImage_Error(imgWriteFailed);
-    }
+    move(meta.fine, inside);
     if (SImage_imgError != imgNone || !inside) return;
-    if (OverviewFeed* feed = meta.Feed(image)) feed->Write(line, *scan);
+    if (OverviewFeed* feed = meta.Feed(image, line)) show(*feed, line);
+    if (!SImage_NextSpan(image, next)) meta.Complete(image.selectedChannels);
+    meta.failed |= SImage_imgError != imgNone;
+}
+
+template <auto slot, class... Values> void SMetaImg_MyPass(SImage& image, Values... values) {
+    const auto pass = [&](const SImageProcs& fine, bool) {
+        if (image.inner) (fine.*slot)(image, values...);
+    };
+    Step(image, pass, [&](OverviewFeed& feed, const SImageSpan& line) {
+        if (image.inner) feed.Pass(line);
+    });
+}
+
+void SMetaImg_MyWriteScan(SImage& image, const SScan* scan) {
+    const auto write = [&](const SImageProcs& fine, bool inside) {
+        if (image.inner) return fine.writeScan(image, scan);
+        if (inside && scan) return SImage_Step(image);
+        SImage_Error(imgWriteFailed);
+    };
+    Step(image, write, [&](OverviewFeed& feed, const SImageSpan& line) { feed.Write(line, *scan); });
 }
 
 // Scans outside the image are ignored; about columns the fine image decides.
@@ -97,7 +156,8 @@ void SMetaImg_MyPut(SImage& image, std::int32_t x, std::int32_t y, std::int32_t 
     const bool inside = count > 0 && SImage_Inside(image, span);
     if (image.inner && (inside || putColumn)) (meta.fine.*slot)(image, x, y, count, scan);
     if (SImage_imgError != imgNone || !inside || !scan) return;
-    if (OverviewFeed* feed = meta.Feed(image)) feed->Put(span, *scan);
+    if (OverviewFeed* feed = meta.Feed(image, span)) feed->Put(span, *scan);
+    meta.failed |= SImage_imgError != imgNone;
 }
 
 // What the fine image doesn't serve keeps its default.
@@ -106,8 +166,8 @@ void InstallProcs(SImage& image) {
     const auto serve = [&]<class Slot>(Slot P::*slot, std::type_identity_t<Slot> procedure) {
         if (image.*slot != P{}.*slot) image.*slot = procedure;
     };
-    serve(&P::readScan, ToFine<&P::readScan, imgNone>);
-    serve(&P::skipScan, ToFine<&P::skipScan, imgNone>);
+    serve(&P::readScan, SMetaImg_MyPass<&P::readScan>);
+    serve(&P::skipScan, SMetaImg_MyPass<&P::skipScan>);
     serve(&P::getScan, ToFine<&P::getScan, imgNone>);
     serve(&P::getColumn, ToFine<&P::getColumn, imgNone>);
     serve(&P::writeScan, SMetaImg_MyWriteScan);
@@ -170,7 +230,7 @@ Owned<SImage> OverviewOf(const SImage& fine, const std::string& name, const SMet
         if (BeginsAs(wanted.suffix, ".tif") && IsPicture(name)) return nullptr;
         const std::string options = OptionsOf(fine, wanted);
         overview = SFImage_Create(name, wanted.width, wanted.height, ChannelsOf(name, options, fine.channels),
-                                  fine.access, fine.sequence, options);
+                                  SImageAccess::Write, fine.sequence, options);
     } else {
         overview = SFImage_Open(name, fine.expandLUT, fine.access, fine.sequence);
         if (overview && (overview->horiRes != wanted.width || overview->vertRes != wanted.height))
@@ -205,9 +265,12 @@ Owned<SImage> WithOverview(Owned<SImage> fine, std::string_view name, Names ance
     meta.wrapped = SMetaImg_QueryPolicy() == SMetaImgPolicy::WrappedTiff;
     if (SImage_IsNew(*image) && (meta.wrapped || SMetaImg_QueryPolicy() == SMetaImgPolicy::MarkedTiff))
         meta.markedPath = FullPath(image->name);
+    meta.channels = image->selectedChannels;
     meta.fine = *image;
     InstallProcs(*image);
-    if (meta.Feed(*image)) return image;
+    SImageSpan first;
+    SImage_NextSpan(*image, first);
+    if (meta.Feed(*image, first)) return image;
 
     fine = std::move(image->inner);
     SImage_Discard(image);
@@ -244,8 +307,9 @@ void SMetaImg_SelectChannels(SImage* image, const ChannelSet& set) {
     SFImage_SelectChannels(image, set);
     Meta* meta = MetaOf(image);
     if (!meta || SImage_imgError != imgNone) return;
-    if (image->inner) SFImage_SelectChannels(image->inner, set);
-    meta->Feed(*image);
+    SImageSpan next;
+    SImage_NextSpan(*image, next);
+    meta->Feed(*image, next);
 }
 
 SImage* SMetaImg_FineImage(SImage* image) {

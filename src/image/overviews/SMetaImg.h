@@ -1,8 +1,9 @@
 // Images that keep their overview in step while they are written, and the files that travel with an image.
 //
 // A meta image stands for the fine image and is used like any other. An overview may have one of its own, the
-// thumbnail. Where none is wanted or none can be made, and for reading, callers get the plain image. The
-// operations pass on the error of SFImage, and raise none of their own.
+// thumbnail. Where none is wanted or none can be made, and for reading, callers get the plain image. Channels
+// that are added later don't get into the overview. The operations pass on the error of SFImage, and raise
+// none of their own.
 #pragma once
 
 #include "base/FunctionRef.h"
