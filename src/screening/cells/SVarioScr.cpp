@@ -59,6 +59,8 @@ void CalcVanishLevels(DotArray& dots, SHybScrTemplate& layout, std::int32_t vani
         const auto inked =
             static_cast<std::int64_t>(SHlfGen_Graded(gradation, (255 - level) / 255.0) * pixels + 0.5);
         const auto wanted = static_cast<double>(dotArea == 0 ? 0 : inked / dotArea);
+        // Off 0 and 45 degrees there are more positions than dots, so light highlights come out lighter. That
+        // stays: a site's measured curves may make up for it.
         dots.Diffuse(wanted / static_cast<double>(dots.positions().size()), [&](Dot& dot) {
             if (dot.vanishLevel == none && !(dot.value > 0.4 + SHybScr_GenerateRandom(layout) / 5))
                 dot.vanishLevel = level;
