@@ -278,6 +278,7 @@ void LDpages_TransferGeometry(const LDparts& source, LDparts& target) {
     }
     target.outline = source.outline;
     target.outlineModified = source.outlineModified;
+    target.outlineNotLoaded = source.outlineNotLoaded;
     target.outlineStamp = source.outlineStamp;
     LRparts_Discard(&target);
 }

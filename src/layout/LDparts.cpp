@@ -321,6 +321,10 @@ bool LDparts_GetPathFileStamp(const LDparts* part, SDateAriStamp& stamp) {
     return true;
 }
 
+bool LDparts_HasStandIn(const LDparts* part) {
+    return part && part->outlineNotLoaded && !part->outlineModified;
+}
+
 bool LDparts_LoadQOF(LDparts* part) {
     if (!part) return false;
     std::string fileName, pathName;
@@ -330,6 +334,7 @@ bool LDparts_LoadQOF(LDparts* part) {
     level.Catch();
     if (!outlines) return false;
     SetOutline(*part, SQOF_GetPath(*outlines, pathName));
+    if (SQOF_error == qofNone) part->outlineNotLoaded = false;
     NoteOutlineStored(*part);
     return true;
 }
@@ -337,9 +342,10 @@ bool LDparts_LoadQOF(LDparts* part) {
 bool LDparts_SaveQOF(LDparts* part) {
     if (!part) return false;
     if (!part->outlineFromFile) {
-        part->outlineModified = false;
+        part->outlineModified = part->outlineNotLoaded = false;
         return true;
     }
+    if (LDparts_HasStandIn(part)) return false;
     std::string fileName, pathName;
     LDparts_SplitGeoName(part->outlineName, fileName, pathName);
     const ErrorLevel level;
@@ -349,6 +355,7 @@ bool LDparts_SaveQOF(LDparts* part) {
     if (pathName.empty()) SQOF_GetFirstId(*outlines, pathName); // the one that loading takes
     SQOF_PutPath(*outlines, pathName, part->outline);
     if (!SQOF_Save(*outlines, fileName)) return false;
+    part->outlineNotLoaded = false;
     NoteOutlineStored(*part);
     return true;
 }
@@ -368,7 +375,7 @@ void LDparts_GetOutlineGeo(LDparts* part) {
 
 void LDparts_ResetGeometry(LDparts* part) {
     if (!part) return;
-    part->outlineFromFile = false;
+    part->outlineFromFile = part->outlineNotLoaded = false;
     SetOutline(*part, UnitOutline());
     if (part->kind != Image) return;
     const SGeo2DPoint extent = LayRects_NormalisedSize(part->width, part->height);

@@ -80,7 +80,8 @@ struct LDparts : LDpartsPlacement, LDpartsFill {
     SPath2D unclippedOutline;   // as it was before the part was clipped to the page
     SDateAriStamp outlineStamp; // of its file, when it was loaded or saved
     bool outlineModified = false;
-    SColSepaTable separations;                 // of the image
+    bool outlineNotLoaded = false; // since it was read from a layout; something else stands in for it
+    SColSepaTable separations;     // of the image
     double xResolution = -1, yResolution = -1; // pixels per cm; -1: not yet known
     std::any addon;                            // the production model's
 };
@@ -142,9 +143,11 @@ bool LDparts_IsWhiteTransparent(const LDparts* part, std::uint32_t channels); //
 void LDparts_SplitGeoName(std::string_view outlineName, std::string& fileName, std::string& pathName);
 bool LDparts_GetPathFileStamp(const LDparts* part, SDateAriStamp& stamp);
 
+bool LDparts_HasStandIn(const LDparts* part); // for its outline, and nobody has changed that
+
 // FALSE when the file can't be read. A path that it lacks is raised by SQOF, and is empty.
 bool LDparts_LoadQOF(LDparts* part);
-bool LDparts_SaveQOF(LDparts* part);       // the file's other paths stay
+bool LDparts_SaveQOF(LDparts* part);       // the file's other paths stay; never a mere stand-in
 void LDparts_GetOutlineGeo(LDparts* part); // loads it, and fits the geometry to it
 void LDparts_ResetGeometry(LDparts* part); // the unit square; for an image, all of that
 

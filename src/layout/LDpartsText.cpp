@@ -110,7 +110,10 @@ Owned<LDparts> LDparts_Parse() {
     if (part->oldXScale <= 0) part->oldXScale = 0.01;
     if (part->oldYScale <= 0) part->oldYScale = 0.01;
     LDparts_CheckOldStyleLDL(*part);
-    if (part->outlineFromFile && !part->outlineName.empty()) LDparts_LoadQOF(part);
+    if (part->outlineFromFile && !part->outlineName.empty()) {
+        part->outlineNotLoaded = true; // until that succeeds
+        LDparts_LoadQOF(part);
+    }
     if (part->kind == LDpartKind::Image && !part->fileName.empty())
         SColSepa_Load(part->fileName, static_cast<std::int32_t>(part->channels), part->separations);
     return part;

@@ -295,3 +295,34 @@ TEST(LDparts, SavingAnOutlineKeepsTheOthersOfItsFile) {
     EXPECT_FALSE(LDparts_SaveQOF(&part));
     EXPECT_EQ(fs::file_size("x.qof"), 1100u);
 }
+
+TEST(LDparts, NeverSavesWhatStandsInForAnOutline) {
+    for (const std::string name : {"missing.qof|a", "damaged.qof|a", "x.qof|b"}) {
+        SCOPED_TRACE(name);
+        SQOF_Save({{{"a", Disc()}}, {}}, "x.qof");
+        fs::remove("missing.qof");
+        std::ofstream("damaged.qof") << "damaged";
+        const std::string file = name.substr(0, name.find('|')), stored = ReadFile(file);
+        const auto page = PageFrom("BEGIN PAGE BACKPLANE = {}; PART {OUTLINE_IN_FILE = TRUE; OUTLINE = \"" +
+                                   name + "\"} FILL {}; END PAGE.");
+        ASSERT_TRUE(page);
+        LDparts& part = *page->parts.front().part;
+        LDparts other;
+        LDpages_TransferGeometry(part, other);
+        for (LDparts* unknown : {&part, &other}) {
+            EXPECT_TRUE(LDparts_HasStandIn(unknown));
+            EXPECT_FALSE(LDparts_SaveQOF(unknown));
+        }
+        EXPECT_EQ(ReadFile(file), stored);
+        LDparts_ResetGeometry(&other);
+        EXPECT_FALSE(LDparts_HasStandIn(&other));
+
+        part.outline = Square(0, 0, 1, 0.5);
+        part.outlineModified = true;
+        EXPECT_EQ(LDparts_SaveQOF(&part), file != "damaged.qof");
+        if (file == "damaged.qof") SQOF_Save({{{"a", Disc()}}, {}}, file);
+        EXPECT_TRUE(LDparts_LoadQOF(&part));
+        EXPECT_FALSE(LDparts_HasStandIn(&part));
+        EXPECT_TRUE(LDparts_SaveQOF(&part));
+    }
+}
