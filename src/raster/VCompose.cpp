@@ -1,7 +1,9 @@
 #include "raster/VCompose.h"
 
 #include "base/messages/Messages.h"
+#include "base/numbers/SMath.h"
 #include "image/ScanOps.h"
+#include "image/Smuxchan.h"
 #include "layout/LDpages.h"
 #include "layout/geometry/LayTrans.h"
 #include "layout/geometry/SFlatCur.h"
@@ -11,37 +13,64 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <numeric>
+#include <span>
+#include <string>
 
 namespace {
 
+// Along each side the page is drawn with at least so many samples, which are then averaged.
+constexpr std::int32_t leastSamples = 1024;
+
+// Where a sample lies in its pixel: so near to the middle, and not on it, that the common edge of two parts,
+// which each of them computes in its own way, never runs through it.
+constexpr SGeo2DPoint besideMiddle{0.50031, 0.50017}, middle{0.5, 0.5};
+
 using Plane = std::vector<std::uint8_t>;
 
-// A part's image, with about as many cells in a pixel as that has samples.
+struct Channel {
+    Plane cells;
+    int white = 255, black = 0; // what these become
+};
+
+// A part's image, with about as many cells as the part has samples.
 struct Picture {
     std::int32_t width = 0, height = 0;
-    STrans2DMatrix fromDevice{}; // to cells, the top row first
-    std::vector<Plane> planes;   // for each channel that is rendered; empty: the image gives it nothing
+    STrans2DMatrix fromDevice{};   // to cells, the top row first
+    std::vector<Channel> channels; // those that are rendered
+    Plane cover;                   // with transparent white: how much of a cell isn't white
+};
+
+struct Edge { // upwards in y
+    SGeo2DPoint from, to;
 };
 
 struct Layer {
     const LDparts* part = nullptr;
-    Owned<ScanConv> outline;
-    Picture picture;
+    std::int64_t x0 = 0, y0 = 0, x1 = 0, y1 = 0; // the samples that it may touch, without x1 and y1
+    std::vector<Edge> outline{};
+    Owned<ScanConv> quickOutline{};
+    Picture picture{};
 };
 
-std::uint8_t Average(const Picture& picture, const Plane& plane, std::int32_t x, std::int32_t y,
-                     int samples) {
-    int sum = 0;
-    for (int i = 0; i < samples * samples; ++i) {
-        const int column = i % samples, row = i / samples;
-        const SGeo2DPoint cell =
-            LayTrans_Point(picture.fromDevice, {x + (column + 0.5) / samples, y + (row + 0.5) / samples});
-        const bool inside = cell.x >= 0 && cell.x < picture.width && cell.y >= 0 && cell.y < picture.height;
-        sum += inside ? plane[static_cast<std::size_t>(cell.y) * static_cast<std::size_t>(picture.width) +
-                              static_cast<std::size_t>(cell.x)]
-                      : 255;
+std::vector<Edge> EdgesOf(const SPath2D& flatPath) {
+    std::vector<Edge> edges;
+    SGeo2DPoint start, current;
+    const auto lineTo = [&](SGeo2DPoint to) {
+        if (current.y != to.y) edges.push_back(current.y < to.y ? Edge{current, to} : Edge{to, current});
+        current = to;
+    };
+    for (const SPath2DPoint& point : flatPath) {
+        if (SPath2D_Continues(point.flags)) {
+            lineTo(point);
+        } else {
+            lineTo(start);
+            start = current = point;
+        }
     }
-    return static_cast<std::uint8_t>((sum + samples * samples / 2) / (samples * samples));
+    lineTo(start);
+    return edges;
 }
 
 SHypColPixel PixelOf(const SHypCol& colour) {
@@ -50,10 +79,50 @@ SHypColPixel PixelOf(const SHypCol& colour) {
     return pixel;
 }
 
+// These channels of an image, white for those that it lacks, and one that is black where any of them has ink.
+class InkFilter final : public VFilter {
+public:
+    InkFilter(Owned<VFilter> image, std::vector<std::uint32_t> sources) : sources_(std::move(sources)) {
+        inputs_.push_back(std::move(image));
+    }
+
+private:
+    bool Allocate() override {
+        width_ = inputs_[0]->width();
+        height_ = inputs_[0]->height();
+        channels_ = static_cast<std::int32_t>(sources_.size()) + 1;
+        return true;
+    }
+
+    bool GetScan(SScan& scan) override {
+        if (!VBasis_GetScan(*inputs_[0], source_)) return false;
+        std::uint8_t* ink = scan.channels[sources_.size()];
+        std::memset(ink, 255, scan.length);
+        for (std::size_t i = 0; i < sources_.size(); ++i) {
+            std::uint8_t* pixels = scan.channels[i];
+            if (sources_[i] >= static_cast<std::uint32_t>(source_->channelCount)) {
+                std::memset(pixels, 255, scan.length);
+                continue;
+            }
+            std::memcpy(pixels, source_->channels[sources_[i]], scan.length);
+            for (std::size_t x = 0; x < scan.length; ++x) ink[x] = pixels[x] < 255 ? 0 : ink[x];
+        }
+        return true;
+    }
+
+    std::vector<std::uint32_t> sources_;
+    Owned<SScan> source_;
+};
+
+// Of the inked share of a cell whose rest is white.
+std::uint8_t InkedValue(int value, int cover) {
+    return static_cast<std::uint8_t>(cover == 0 ? 255 : 255 - std::min((255 - value) * 255 / cover, 255));
+}
+
 class Compose final : public VFilter {
 public:
     Compose(const LDpages& page, bool quick, const ChannelSet& channels, VComposeInputProc create, void* data)
-        : page_(LDpages_Copy(&page)), samples_(quick ? 1 : 4), create_(create), data_(data) {
+        : page_(LDpages_Copy(&page)), quick_(quick), create_(create), data_(data) {
         for (std::size_t channel = 0;
              channel < std::min<std::size_t>(page.backplane.channels, ChannelSet_size); ++channel)
             if (channels.has(channel)) selected_.push_back(channel);
@@ -73,52 +142,117 @@ public:
 private:
     bool Allocate() override {
         const ErrorLevel level;
-        if (width_ <= 0 || height_ <= 0 || channels_ == 0 || !FindLayers()) return false;
+        if (width_ <= 0 || height_ <= 0 || channels_ == 0) return false;
+        if (!quick_) {
+            xSamples_ = 1 + (leastSamples - 1) / width_;
+            ySamples_ = 1 + (leastSamples - 1) / height_;
+        }
+        LearnResolutions();
+        if (!FindLayers()) return false;
         const auto isImage = [](const Layer& layer) { return layer.part->kind == LDpartKind::Image; };
         for (const Layer& layer : layers_)
             if (onImage && isImage(layer)) onImage(layer.part->fileName, dryRunData);
         if (onFinish) onFinish(dryRunData);
         for (Layer& layer : layers_)
             if (isImage(layer) && !LoadPicture(*layer.part, layer.picture)) return false;
-        paint_ = SScan_Create(channels_, static_cast<std::size_t>(width_), false);
+        const auto columns = static_cast<std::size_t>(width_) * static_cast<std::size_t>(xSamples_);
+        row_ = SScan_Create(channels_, columns, false);
+        paint_ = SScan_Create(channels_, columns, false);
         if (paint_) SScan_AddMask(paint_);
-        return paint_ && paint_->hasMask;
+        sums_.resize(selected_.size() * static_cast<std::size_t>(width_));
+        return row_ && paint_ && paint_->hasMask;
     }
 
     bool GetScan(SScan& scan) override {
-        Fill(scan, page_->backplane.background);
-        for (const Layer& layer : layers_) {
-            ScanConv_FillMaskChan(*layer.outline, *paint_);
-            const LDparts& part = *layer.part;
-            part.kind == LDpartKind::Image ? PaintPicture(part, layer.picture) : Fill(*paint_, part.colour);
-            SHypColPixel transparency{};
-            transparency.fill(static_cast<std::uint8_t>(std::lround(255 * std::max(part.transparency, 0.0))));
-            ScanOps_TranspMerge(paint_, &scan, 0, 0, width_, transparency);
+        std::ranges::fill(sums_, 0u);
+        for (std::int32_t i = 0; i < ySamples_; ++i) {
+            DrawRow(std::int64_t{delivered()} * ySamples_ + i);
+            auto sum = sums_.begin();
+            for (std::size_t channel = 0; channel < selected_.size(); ++channel) {
+                const std::uint8_t* sample = row_->channels[channel];
+                for (std::int32_t x = 0; x < width_; ++x, sample += xSamples_)
+                    *sum++ += std::accumulate(sample, sample + xSamples_, 0u);
+            }
         }
+        const auto samples = static_cast<std::uint32_t>(xSamples_ * ySamples_);
+        auto sum = sums_.begin();
+        for (std::size_t channel = 0; channel < selected_.size(); ++channel)
+            for (std::int32_t x = 0; x < width_; ++x)
+                scan.channels[channel][x] = static_cast<std::uint8_t>((*sum++ + samples / 2) / samples);
         return true;
     }
 
-    // Rows count from the top.
+    void DrawRow(std::int64_t y) {
+        Fill(*row_, page_->backplane.background, std::int64_t{width_} * xSamples_);
+        for (const Layer& layer : layers_) {
+            if (y < layer.y0 || y >= layer.y1) continue;
+            const LDparts& part = *layer.part;
+            layer.quickOutline ? ScanConv_FillMaskChan(*layer.quickOutline, *paint_) : FillMask(layer, y);
+            part.kind == LDpartKind::Image ? PaintPicture(layer, y)
+                                           : Fill(*paint_, part.colour, layer.x1 - layer.x0);
+            SHypColPixel transparency{};
+            transparency.fill(static_cast<std::uint8_t>(std::lround(255 * std::max(part.transparency, 0.0))));
+            ScanOps_TranspMerge(paint_, row_, 0, layer.x0, layer.x1 - layer.x0, transparency);
+        }
+    }
+
+    // To samples, whose rows count from the top.
     STrans2DMatrix ToDevice() const {
         const SGeo2DBox page = LDbackpl_GetPageArea(page_->backplane, LDbackplArea::WholePage);
         STrans2DMatrix matrix = STrans2D_identityMat;
         STrans2D_Translate2D(matrix, -page.x0, -page.y1);
-        LayTrans_Scale(matrix, width_ / (page.x1 - page.x0), -height_ / (page.y1 - page.y0));
+        LayTrans_Scale(matrix, static_cast<double>(width_) * xSamples_ / (page.x1 - page.x0),
+                       -static_cast<double>(height_) * ySamples_ / (page.y1 - page.y0));
         return matrix;
+    }
+
+    // A layout's file doesn't keep them.
+    void LearnResolutions() {
+        std::map<std::string, LDpartsImageSize> sizes;
+        for (const LDpagesNode& node : page_->parts) {
+            LDparts& part = *node.part;
+            if (part.kind != LDpartKind::Image || (part.xResolution > 0 && part.yResolution > 0)) continue;
+            const auto [size, isNew] = sizes.try_emplace(part.fileName.str());
+            if (isNew) LDparts_GetResolution(part.fileName, size->second);
+            part.xResolution = size->second.xResolution;
+            part.yResolution = size->second.yResolution;
+        }
+    }
+
+    bool CanDraw(const LDparts& part) const {
+        return part.kind != LDpartKind::ColourTable && !part.spiral && !LDparts_HasStandIn(&part) &&
+               (part.kind != LDpartKind::Image || std::ranges::none_of(selected_, [&](std::size_t channel) {
+                    return part.channelMap[channel] == Smuxchan_key;
+                }));
     }
 
     bool FindLayers() {
         layers_.clear();
+        const std::int64_t columns = std::int64_t{width_} * xSamples_,
+                           rows = std::int64_t{height_} * ySamples_;
         for (const LDpagesNode& node : page_->parts) {
             const LDparts& part = *node.part;
             if (part.kind == LDpartKind::Frame || part.transparency >= 1) continue;
-            if (part.kind == LDpartKind::ColourTable || part.spiral) return false;
-            const SPath2D path =
-                SPath2D_TransformPath(STrans2D_MatMult(part.geometry, ToDevice()), part.outline);
-            Owned<ScanConv> outline = ScanConv_Create(ScanConvMode::Mask, ScanConvOrder::BottomUp,
-                                                      SPath2D_PathToIPath(SFlatCur_FlattenPath(path, 0.25)));
-            ScanConv_Clip(outline, 0, 0, width_ - 1, height_ - 1);
-            if (outline) layers_.push_back({&part, std::move(outline), {}});
+            if (!CanDraw(part)) return false;
+            const SPath2D path = SFlatCur_FlattenPath(
+                SPath2D_TransformPath(STrans2D_MatMult(part.geometry, ToDevice()), part.outline), 0.25);
+            if (path.empty()) continue;
+            const SGeo2DBox box = SPath2D_BBox(path);
+            const auto clamped = [](double x, int margin, std::int64_t end) {
+                return std::clamp<std::int64_t>(std::int64_t{SMath_DRou(x)} + margin, 0, end);
+            };
+            Layer layer{&part, clamped(box.x0, -1, columns), clamped(box.y0, -1, rows),
+                        clamped(box.x1, 1, columns), clamped(box.y1, 1, rows)};
+            if (quick_) {
+                layer.quickOutline =
+                    ScanConv_Create(ScanConvMode::Mask, ScanConvOrder::BottomUp, SPath2D_PathToIPath(path));
+                ScanConv_Clip(layer.quickOutline, static_cast<std::int32_t>(layer.x0),
+                              static_cast<std::int32_t>(layer.y0), static_cast<std::int32_t>(layer.x1 - 1),
+                              static_cast<std::int32_t>(layer.y1 - 1));
+            } else {
+                layer.outline = EdgesOf(path);
+            }
+            layers_.push_back(std::move(layer));
         }
         return true;
     }
@@ -129,7 +263,7 @@ private:
         const auto [origin, top, far, right] =
             LDparts_TransformQuad(ToDevice(), LDparts_GeoToQuad(&part, LDpartsShape::Filling));
         const auto cells = [&, origin = origin](SGeo2DPoint to, std::int32_t pixels) {
-            const double wanted = std::ceil(samples_ * std::hypot(to.x - origin.x, to.y - origin.y));
+            const double wanted = std::ceil(std::hypot(to.x - origin.x, to.y - origin.y));
             return std::max(wanted < pixels ? static_cast<std::int32_t>(wanted) : pixels, 2);
         };
         picture.width = cells(right, input->width());
@@ -140,57 +274,100 @@ private:
         toDevice[2] = {top.x, top.y, 1};
         picture.fromDevice = STrans2D_MatInvert2D(toDevice);
 
-        input = VScale_Create(std::move(input), samples_ == 1, picture.width, picture.height);
+        // With transparent white the part's two colours only bound what counts as white, and spread nothing.
+        const SHypColPixel white = PixelOf(part.white), black = PixelOf(part.black);
+        std::vector<std::uint32_t> sources;
+        for (const std::size_t channel : selected_) {
+            const std::uint32_t source = sources.emplace_back(part.channelMap[channel]);
+            Channel& target = picture.channels.emplace_back();
+            if (part.whiteTransparent || source >= static_cast<std::uint32_t>(input->channels())) continue;
+            target.white = white[source];
+            target.black = black[source];
+        }
+
+        input = VScale_Create(VBasis_Make<InkFilter>(std::move(input), std::move(sources)), quick_,
+                              picture.width, picture.height);
         if (!VBasis_Allocate(input)) return false;
-        picture.planes.resize(selected_.size());
         Owned<SScan> row;
         for (std::int32_t y = 0; y < picture.height; ++y) {
             if (!VBasis_GetScan(*input, row)) return false;
+            const std::span ink(static_cast<std::uint8_t*>(row->channels[selected_.size()]), row->length);
             for (std::size_t i = 0; i < selected_.size(); ++i) {
-                const std::uint32_t source = part.channelMap[selected_[i]];
-                if (source >= static_cast<std::uint32_t>(input->channels())) continue;
-                const std::uint8_t* pixels = row->channels[source];
-                picture.planes[i].insert(picture.planes[i].end(), pixels, pixels + picture.width);
+                std::uint8_t* pixels = row->channels[i];
+                if (part.whiteTransparent)
+                    for (std::size_t x = 0; x < ink.size(); ++x)
+                        pixels[x] = InkedValue(pixels[x], 255 - ink[x]);
+                Plane& plane = picture.channels[i].cells;
+                plane.insert(plane.end(), pixels, pixels + row->length);
             }
+            if (part.whiteTransparent)
+                for (const std::uint8_t value : ink)
+                    picture.cover.push_back(static_cast<std::uint8_t>(255 - value));
         }
         return true;
     }
 
-    void Fill(SScan& scan, const SHypCol& colour) const {
+    void Fill(SScan& scan, const SHypCol& colour, std::int64_t count) const {
         const SHypColPixel pixel = PixelOf(colour);
         for (std::size_t i = 0; i < selected_.size(); ++i)
-            std::memset(scan.channels[i], pixel[selected_[i]], static_cast<std::size_t>(width_));
+            std::memset(scan.channels[i], pixel[selected_[i]], static_cast<std::size_t>(count));
     }
 
-    // With transparent white the part's two colours only bound what counts as white, and spread nothing.
-    void PaintPicture(const LDparts& part, const Picture& picture) {
-        const SHypColPixel white = PixelOf(part.white), black = PixelOf(part.black);
+    void FillMask(const Layer& layer, std::int64_t y) {
+        const double line = static_cast<double>(y) + besideMiddle.y;
+        crossings_.clear();
+        for (const auto& [from, to] : layer.outline) {
+            if (!(from.y <= line && line < to.y)) continue;
+            const double x = from.x + (line - from.y) * (to.x - from.x) / (to.y - from.y);
+            const double first = std::ceil(x - besideMiddle.x) - static_cast<double>(layer.x0);
+            crossings_.push_back(static_cast<std::int64_t>(
+                std::min(std::max(0.0, first), static_cast<double>(layer.x1 - layer.x0))));
+        }
+        std::ranges::sort(crossings_);
         std::uint8_t* mask = paint_->channels[selected_.size()];
-        for (std::int32_t x = 0; x < width_; ++x) {
+        std::memset(mask, 0, static_cast<std::size_t>(layer.x1 - layer.x0));
+        for (std::size_t i = 0; i + 1 < crossings_.size(); i += 2)
+            std::memset(mask + crossings_[i], 255,
+                        static_cast<std::size_t>(crossings_[i + 1] - crossings_[i]));
+    }
+
+    void PaintPicture(const Layer& layer, std::int64_t y) {
+        const Picture& picture = layer.picture;
+        const SGeo2DPoint place = quick_ ? middle : besideMiddle;
+        std::uint8_t* mask = paint_->channels[selected_.size()];
+        for (std::int64_t x = 0; x < layer.x1 - layer.x0; ++x) {
             if (mask[x] == 0) continue;
-            bool inked = false;
+            const SGeo2DPoint cell =
+                LayTrans_Point(picture.fromDevice, {static_cast<double>(layer.x0 + x) + place.x,
+                                                    static_cast<double>(y) + place.y});
+            const bool inside =
+                cell.x >= 0 && cell.x < picture.width && cell.y >= 0 && cell.y < picture.height;
+            const std::size_t at =
+                inside ? static_cast<std::size_t>(cell.y) * static_cast<std::size_t>(picture.width) +
+                             static_cast<std::size_t>(cell.x)
+                       : 0;
             for (std::size_t i = 0; i < selected_.size(); ++i) {
-                int value = 255;
-                if (const Plane& plane = picture.planes[i]; !plane.empty()) {
-                    const std::uint32_t source = part.channelMap[selected_[i]];
-                    value = Average(picture, plane, x, delivered(), samples_);
-                    if (!part.whiteTransparent)
-                        value = (value * white[source] + (255 - value) * black[source] + 127) / 255;
-                }
-                paint_->channels[i][x] = static_cast<std::uint8_t>(value);
-                inked = inked || value < 255;
+                const auto& [cells, white, black] = picture.channels[i];
+                const int value = inside ? cells[at] : 255;
+                paint_->channels[i][x] =
+                    static_cast<std::uint8_t>((value * white + (255 - value) * black + 127) / 255);
             }
-            if (part.whiteTransparent && !inked) mask[x] = 0;
+            if (layer.part->whiteTransparent)
+                mask[x] = static_cast<std::uint8_t>(inside ? mask[x] * picture.cover[at] / 255 : 0);
         }
     }
 
     Owned<LDpages> page_;
-    int samples_; // along each side of a pixel
+    bool quick_;
+    std::int32_t xSamples_ = 1, ySamples_ = 1; // in a pixel
     VComposeInputProc create_;
     void* data_;
     std::vector<std::size_t> selected_;
     std::vector<Layer> layers_;
-    Owned<SScan> paint_; // of one part, with its outline as the mask
+    Owned<SScan> row_;   // of samples
+    Owned<SScan> paint_; // of one part, from its x0 on, with its outline as the mask
+    std::vector<std::int64_t> crossings_;
+    std::vector<std::uint32_t> sums_;
 };
 
 } // namespace

@@ -1,7 +1,8 @@
 // The filter that renders a page, without its border, at the resolution of its backplane.
 //
-// It is made for coarse views: outlines follow whole pixels, and images wait in memory, reduced. What it
-// can't draw (a missing image, a colour table, a spiral) makes its allocation fail. Nothing is raised.
+// It is made for coarse views: each pixel is the average of its area, by samples, and images wait in memory,
+// reduced. What it can't draw (a missing image or outline, a black made of other channels, a colour table, a
+// spiral) makes its allocation fail. Nothing is raised.
 #pragma once
 
 #include "raster/VBasis.h"
@@ -14,7 +15,8 @@ using VComposeInputProc = Owned<VFilter> (*)(std::string_view image, void* data)
 using VComposeImageProc = void (*)(std::string_view image, void* data);
 using VComposeDataProc = void (*)(void* data);
 
-// Of a copy of the page, and of these of its channels. Quick takes an image's nearest pixel.
+// Of a copy of the page, and of these of its channels. Quick follows whole pixels, and takes an image's nearest
+// one.
 Owned<VFilter> VCompose_Create(const LDpages& page, bool quick, const ChannelSet& channels,
                                VComposeInputProc createInput, void* data);
 

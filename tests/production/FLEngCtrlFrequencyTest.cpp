@@ -1,10 +1,13 @@
 #include "production/machines/FLEngCtrlFrequency.h"
 
+#include "image/Smuxchan.h"
+#include "layout/LDIO.h"
 #include "production/Layouts.h"
 #include "production/machines/SEngFreq.h"
 #include "production/machines/SMstDflt.h"
 #include "raster/VImgCache.h"
 #include "raster/VPutFilt.h"
+#include "support/Pixels.h"
 
 namespace fs = std::filesystem;
 using namespace site;
@@ -48,6 +51,42 @@ std::string Picture(VFilter* filter) {
 
 int opened = 0;
 
+// The page's first channel in so many columns and rows; empty when it can't be composed.
+Pixels Composed(LDpages& page, std::int32_t columns, std::int32_t rows) {
+    page.backplane.xResolution = columns / page.backplane.width;
+    page.backplane.yResolution = rows / page.backplane.height;
+    const Owned<VFilter> filter = VCompose_Create(page, false, {0}, VImgCache_CreateDirect, nullptr);
+    Pixels pixels;
+    if (!VBasis_Allocate(filter)) return pixels;
+    for (Owned<SScan> row; VBasis_GetScan(*filter, row);)
+        std::ranges::copy(PixelsOf(row), std::back_inserter(pixels));
+    return pixels;
+}
+
+// Of one channel, with that size at these lines per centimetre.
+void WriteImage(const std::string& name, SGeo2DPoint size, SGeo2DPoint resolution, auto valueAt) {
+    SImage_SetLineRes(resolution.x, resolution.y);
+    const auto width = static_cast<std::int32_t>(size.x * resolution.x),
+               height = static_cast<std::int32_t>(size.y * resolution.y);
+    Owned<SImage> image =
+        SImage_Create(name, width, height, 1, SImageAccess::Write, SImageScanOrder::TopBottom, "");
+    const Owned<SScan> row = SScan_Create(1, static_cast<std::size_t>(width), false);
+    for (std::int32_t y = 0; y < height; ++y) {
+        for (std::int32_t x = 0; x < width; ++x)
+            row->channels[0][x] = static_cast<std::uint8_t>(valueAt(x, y));
+        image->writeScan(*image, row);
+    }
+    SImage_Close(image);
+}
+
+LDparts& AddImage(LDpages& page, const std::string& name, const SGeo2DBox& box) {
+    LDparts& part = *LDpages_Add(page, LDparts_Create(LDpartKind::Image)).part;
+    part.fileName.set(name);
+    LDparts_InitGeoMat(&part, box, 0);
+    LDparts_InitImageMat(LDpartsFit::Cover, &part, 0, 0);
+    return part;
+}
+
 } // namespace
 
 TEST(VCompose, DrawsPartsOverOneAnotherAndReadsAnImageOnce) {
@@ -80,6 +119,70 @@ TEST(VCompose, DrawsPartsOverOneAnotherAndReadsAnImageOnce) {
                                "##...#..\n"
                                ".....#..\n");
     EXPECT_EQ(opened, 1);
+}
+
+TEST(VCompose, APixelIsTheAverageOfItsArea) {
+    const auto expectAll = [](const Pixels& pixels, int value, int tolerance = 0) {
+        ASSERT_FALSE(pixels.empty());
+        EXPECT_NEAR(std::ranges::min(pixels), value, tolerance);
+        EXPECT_NEAR(std::ranges::max(pixels), value, tolerance);
+    };
+    WriteImage("full.tif", {4, 2}, {10, 10}, [](int, int) { return 0; });
+    for (const auto& [columns, rows] : {std::pair(10, 12), {20, 20}}) {
+        const Owned<LDpages> page = NewCylinder();
+        const double width = 40.0 / columns, height = 60.0 / rows;
+        for (int i = 0; i < columns * rows; ++i) {
+            const double x = i % columns * width, y = i / columns * height;
+            AddImage(*page, "full.tif", {x, y, x + width, y + height});
+        }
+        for (const auto& [x, y] : {std::pair(8, 8), {37, 41}, {600, 800}})
+            expectAll(Composed(*page, x, y), 0);
+    }
+
+    const Owned<LDpages> stripes = NewCylinder();
+    for (int i = 0; i < 16; ++i) AddColour(*stripes, {2.5 * i, 0, 2.5 * i + 2, 60});
+    expectAll(Composed(*stripes, 8, 8), 51, 5);
+
+    // Transparent white: each second column of the image has ink, on a solid and on half a tone.
+    WriteImage("lines.tif", {40, 60}, {100, 1}, [](int x, int) { return x % 2 * 255; });
+    for (const auto& [percent, value] : {std::pair(100, 0), {50, 64}}) {
+        const Owned<LDpages> page = NewCylinder();
+        AddColour(*page, {0, 0, 40, 60}, percent);
+        AddImage(*page, "lines.tif", {0, 0, 40, 60}).whiteTransparent = true;
+        expectAll(Composed(*page, 8, 8), value, 2);
+    }
+}
+
+TEST(VCompose, ALoadedImageKeepsItsPlaceWhenItsPixelsAreNotSquare) {
+    WriteImage("high.tif", {4, 2}, {100, 200}, [](int, int y) { return y < 200 ? 0 : 255; });
+    Owned<LDpages> page = LDpages_Create();
+    page->backplane.width = 4;
+    page->backplane.height = 2;
+    AddImage(*page, "high.tif", {0, 0, 4, 2});
+    ASSERT_TRUE(LDIO_Write("page.ldl", *page) && LDIO_Read("page.ldl", page));
+    EXPECT_EQ(Composed(*page, 2, 2), (Pixels{0, 0, 255, 255}));
+}
+
+TEST(VCompose, WhatItCannotDrawFails) {
+    WriteImage("full.tif", {1, 1}, {10, 10}, [](int, int) { return 0; });
+    const Owned<LDpages> page = NewCylinder();
+    LDparts& part = AddImage(*page, "full.tif", {0, 0, 40, 60});
+    part.channelMap[1] = Smuxchan_key; // isn't rendered
+    EXPECT_EQ(Composed(*page, 1, 1), Pixels{0});
+    part.channelMap[0] = Smuxchan_white;
+    EXPECT_EQ(Composed(*page, 1, 1), Pixels{255});
+    part.channelMap[0] = Smuxchan_key;
+    EXPECT_EQ(Composed(*page, 1, 1), Pixels{});
+
+    LDparts& white = AddColour(*page, {0, 0, 40, 60}, 0);
+    part.kind = LDpartKind::Frame;
+    white.outlineFromFile = true;
+    white.outlineName = "missing.qof|a";
+    Owned<LDpages> loaded;
+    ASSERT_TRUE(LDIO_Write("page.ldl", *page) && LDIO_Read("page.ldl", loaded));
+    EXPECT_EQ(Composed(*loaded, 1, 1), Pixels{});
+    loaded->parts.back().part->outlineModified = true;
+    EXPECT_EQ(Composed(*loaded, 1, 1), Pixels{255});
 }
 
 TEST(VCompose, TheNameOfAnImageIsNoCommand) {
