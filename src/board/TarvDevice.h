@@ -1,9 +1,9 @@
 // One controller board: what it is, its engraving, its drives, its beams and its maintenance.
 //
 // Everything goes through command FIFOs. Most commands are only sent; their results are read in passing by
-// the calls that follow, so a refused command is reported by a later call; only start, pause and resume wait
-// for their own. What a drive refuses to do fails no call; it is kept for takeDriveRefusal(). Failures are
-// std::runtime_error.
+// the calls that follow, so a refused command is reported by a later call; only start, pause, resume and the
+// end of direct access wait for their own. What a drive refuses to do fails no call; it is kept for
+// takeDriveRefusal(). Failures are std::runtime_error.
 #pragma once
 
 #include "board/DriverLog.h"

@@ -167,15 +167,11 @@ void TarvDevice::countCommand(bool priority, Cmd code, const Arguments& argument
 // For a program that is crashing: one command, and neither the heap nor the log is touched before the board
 // has it. The orderly stop is still to follow.
 void TarvDevice::cutBeams() {
-    const bool plotting = isEngravingPrepared();
-    if (!plotting && state_ != TarvDeviceState::directAccess) return;
-    const Cmd code = plotting ? Cmd::PlotReset : Cmd::PlotSetDirectAccessValues;
-    const bool priority = plotting;
-    beamLevels_ = {};
-    if (plotting) ignoreAborted_ = true;
-    writeCommand(priority, code, {});
-    lowerStrobe(InputFifo(priority));
-    countCommand(priority, code, {});
+    if (!isEngravingPrepared() && state_ != TarvDeviceState::directAccess) return;
+    ignoreAborted_ = true;
+    writeCommand(true, Cmd::PlotReset, {});
+    lowerStrobe(TarvCmdFifoId::PriorityInput);
+    countCommand(true, Cmd::PlotReset, {});
 }
 
 void TarvDevice::raiseStrobe(TarvCmdFifoId id) {

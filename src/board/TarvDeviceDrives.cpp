@@ -146,8 +146,10 @@ void TarvDevice::enableDirectAccess(bool enable) {
         sendDirectAccessValues();
         state_ = TarvDeviceState::directAccess;
     } else {
-        if (sendSurely(Cmd::PlotLeaveDirectAccessMode)) state_ = TarvDeviceState::idle;
+        if (sendSurely(Cmd::PlotLeaveDirectAccessMode))
+            keepFailures([this] { wait(Cmd::PlotLeaveDirectAccessMode); }); // until then the beams may burn
         throwKeptFailure();
+        state_ = TarvDeviceState::idle;
     }
 }
 

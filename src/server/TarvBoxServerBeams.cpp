@@ -12,14 +12,26 @@ namespace {
 constinit bool enabled = false;        // on the board
 constinit std::uint32_t usedBeams = 0; // beam numbers below it may be lit
 
-void SetLevels() {
+bool IsWanted() {
+    const TarvBoxServerState& server = *TarvBoxServer_state;
+    return enabled && server.directAccess && !server.engraving && !server.terminate &&
+           FVmachine_IsConnected(server.machine);
+}
+
+// Logs why the board has failed to do something.
+bool Succeeds(bool done) {
+    if (!done) FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(TarvBoxServer_state->box));
+    return done;
+}
+
+void SetLevels(FVmachineStatus& status) {
     TarvBoxServerState& server = *TarvBoxServer_state;
     server.newDirectBeamLevels = false;
     const auto count = static_cast<std::uint32_t>(
         std::min<std::size_t>(FVparameter_ArrayLength(server.directBeamLevels), TarvNumBeams));
     const std::uint32_t lit = usedBeams; // by the levels before
     usedBeams = std::max(usedBeams, count);
-    for (std::uint32_t beam = 0; beam < usedBeams; ++beam) {
+    for (std::uint32_t beam = 0; beam < usedBeams && IsWanted(); ++beam) {
         double level = 0;
         if (!FVparameter_GetRealElement(server.directBeamLevels, beam, level) && beam < count)
             FVlog_LogMessage(
@@ -29,25 +41,25 @@ void SetLevels() {
                                      "Real array element expected (request 'setLaserBeamsDirect', index %s)"),
                     beam));
         if (level < 1e-8) level = 0;
-        if (level > 0 || beam < lit) TarvBox_SetBeamToLevel(server.box, beam, level);
+        if ((level > 0 || beam < lit) && !Succeeds(TarvBox_SetBeamToLevel(server.box, beam, level)))
+            TarvBoxServer_YieldCB(status); // it may have taken long, and the beams be unwanted by now
     }
 }
 
-// Beams off, shutter closed.
-void Leave() {
+bool LeaveInOrder(TarvBox* box) {
+    for (std::uint32_t beam = 0; beam < usedBeams; ++beam)
+        if (!TarvBox_SetBeamToLevel(box, beam, 0)) return false;
+    return TarvBox_EnableDirectAccess(box, false);
+}
+
+// Beams off, shutter closed. A reset does it, too, and overtakes what keeps the board from other commands.
+void Leave(bool atOnce) {
     TarvBox* box = TarvBoxServer_state->box;
-    for (std::uint32_t beam = 0; beam < usedBeams; ++beam) TarvBox_SetBeamToLevel(box, beam, 0);
-    bool left = TarvBox_EnableDirectAccess(box, false);
-    if (!left) {
-        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(box));
-        left = TarvBox_StopEngraving(box); // a reset puts the beams out, too
-    }
-    if (left) {
+    enabled = (atOnce || !Succeeds(LeaveInOrder(box))) && !Succeeds(TarvBox_StopEngraving(box)) &&
+              !Succeeds(TarvBox_StopEngraving(box)); // the first failure may be an earlier command's
+    if (!enabled) {
         TarvBoxServer_LogMessage(FVmessageCategory::Info, 21, "TarvBox DirectAccess deactivated");
-        enabled = false;
         usedBeams = 0;
-    } else {
-        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(box));
     }
     FVmachine_SendSignals(TarvBoxServer_state->machine,
                           {{FVsignal::LaserOpenShutter, false}, {FVsignal::LaserCloseShutter, true}});
@@ -58,7 +70,7 @@ void Leave() {
 void TarvBoxServer_StopMachine() {
     TarvBoxServerState& server = *TarvBoxServer_state;
     if (!server.box) return;
-    if (enabled) Leave();
+    if (enabled) Leave(true);
     if (server.engraving) TarvBox_StopEngraving(server.box);
 }
 
@@ -77,13 +89,12 @@ void TarvBoxServer_DirectAccess() {
         Utility_Delay(100);
         FVmachineStatus status;
         server.newDirectBeamLevels = true;
-        while (enabled && server.directAccess && !server.engraving && !server.terminate &&
-               FVmachine_IsConnected(server.machine)) {
-            if (server.newDirectBeamLevels) SetLevels();
+        while (IsWanted()) {
+            if (server.newDirectBeamLevels) SetLevels(status);
             TarvBoxServer_YieldCB(status);
             Utility_Delay(100);
         }
-        if (enabled) Leave(); // an emergency has done it already
+        if (enabled) Leave(false); // an emergency has done it already
     } else {
         FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
         TarvBox_StopEngraving(server.box); // it may have entered the mode all the same

@@ -120,6 +120,24 @@ class Faults(unittest.TestCase):
         self.assertNotIn("pauseEngraving", self.names())
         self.assertEqual(self.plant.differences(job), [])
 
+    def test_beams_behind_a_jog_that_holds_the_board_up(self):
+        """For twelve seconds it carries out no other command, or takes none."""
+        for fault in ("delay", "full"):
+            for end in ("endLaserBeamsDirectMode", "stopEngraving", None):
+                with self.subTest(fault, end=end):
+                    self.start_plant(f"{fault}:0x505:2:12000")
+                    self.front_end.send("setLaserBeamsDirect", levels=[1.0] * 8)
+                    self.plant.wait(lambda: self.plant.beams() == [4095] * 8)
+                    self.front_end.send("moveFocus", delta=10.0, slow=False)
+                    began = self.plant.clock()
+                    if end:
+                        self.front_end.send(end, emergency=True)
+                        self.plant.wait_for_message("DirectAccess deactivated")
+                        self.assertLess(self.plant.clock() - began, 6)
+                        self.assertEqual(self.plant.beams(), [])
+                    self.plant.kill()       # puts them out itself
+                    self.assertEqual(self.plant.beams(), [])
+
     def test_a_start_that_the_board_refuses(self):
         self.start_plant(" ".join(f"refuse:0x306:{count}:0x9003" for count in (1, 2, 3, 4))
                          + " delay:0x306:3:800 delay:0x306:4:800")

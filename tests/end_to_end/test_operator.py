@@ -233,7 +233,7 @@ class Operator(unittest.TestCase):
                     self.plant.process.send_signal(signal.SIGSEGV)
                     self.assertEqual(self.plant.process.wait(PATIENCE), CRASHED)
                 self.assertFalse(any(self.plant.beams()))
-                self.assertEqual(self.plant.events()[-1], "LEVL" if state == "beams" else "STOP")
+                self.assertEqual(self.plant.events()[-1], "STOP")
 
     def test_a_server_that_is_frozen_burns_nothing(self):
         self.start_plant()

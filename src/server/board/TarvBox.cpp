@@ -658,11 +658,11 @@ bool TarvBox_EnableDirectAccess(TarvBox* box, bool enable) {
         [=](TarvBoxSimulator* client) { return TarvBoxSimulator_EnableDirectAccess(client, enable); });
 }
 
-void TarvBox_SetBeamToLevel(TarvBox* box, std::uint32_t beam, double level) {
-    Ask(
-        box, "setBeamToLevel", logged,
+bool TarvBox_SetBeamToLevel(TarvBox* box, std::uint32_t beam, double level) {
+    return Command(
+        box, "setBeamToLevel",
         [=](TarvDeviceHandle board, bool* ok) {
             tarv_setBeamToLevel(board, static_cast<std::int32_t>(beam), level, ok);
         },
-        [=](TarvBoxSimulator* client) { TarvBoxSimulator_SetBeamToLevel(client, beam, level); });
+        [=](TarvBoxSimulator* client) { return TarvBoxSimulator_SetBeamToLevel(client, beam, level); });
 }

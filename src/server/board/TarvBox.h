@@ -155,4 +155,4 @@ bool TarvBox_CheckStepperConfig(const FVstepperConfig& config, TextOut reason);
 
 // Direct beams, levels from 0 to 1.
 bool TarvBox_EnableDirectAccess(TarvBox* box, bool enable);
-void TarvBox_SetBeamToLevel(TarvBox* box, std::uint32_t beam, double level);
+bool TarvBox_SetBeamToLevel(TarvBox* box, std::uint32_t beam, double level);

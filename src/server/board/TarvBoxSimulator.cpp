@@ -340,8 +340,8 @@ bool TarvBoxSimulator_SetFocusSignalPolarities(TarvBoxSimulator* client, std::ui
 bool TarvBoxSimulator_EnableDirectAccess(TarvBoxSimulator* client, bool enable) {
     return Request(client, "enableDirectAccess").add("enable", FVparameter_CreateBool(enable)).command();
 }
-void TarvBoxSimulator_SetBeamToLevel(TarvBoxSimulator* client, std::uint32_t beam, double level) {
-    Request(client, "setBeamToLevel")
+bool TarvBoxSimulator_SetBeamToLevel(TarvBoxSimulator* client, std::uint32_t beam, double level) {
+    return Request(client, "setBeamToLevel")
         .add("id", FVparameter_CreateInt(static_cast<std::int32_t>(beam)))
         .add("value", FVparameter_CreateReal(level))
         .command();

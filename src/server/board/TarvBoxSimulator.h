@@ -54,4 +54,4 @@ bool TarvBoxSimulator_SetFocusConfig(TarvBoxSimulator* client, const FVstepperCo
 bool TarvBoxSimulator_SetAxialSignalPolarities(TarvBoxSimulator* client, std::uint32_t polarities);
 bool TarvBoxSimulator_SetFocusSignalPolarities(TarvBoxSimulator* client, std::uint32_t polarities);
 bool TarvBoxSimulator_EnableDirectAccess(TarvBoxSimulator* client, bool enable);
-void TarvBoxSimulator_SetBeamToLevel(TarvBoxSimulator* client, std::uint32_t beam, double level);
+bool TarvBoxSimulator_SetBeamToLevel(TarvBoxSimulator* client, std::uint32_t beam, double level);
