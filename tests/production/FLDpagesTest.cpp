@@ -14,6 +14,12 @@ Owned<LDpages> ThroughFiles(LDpages* page) {
     return loaded;
 }
 
+void ResizePrintLayout(double height) {
+    const Owned<LDpages> print = Load(PrintLayout());
+    print->backplane.height = height;
+    ASSERT_TRUE(FLDIO_Save(print, true));
+}
+
 std::vector<FLRasterArea> AreasOf(LDpages& page) {
     FLAddInf* info = FLDpages_GetAddInfo(&page);
     FLAddInf_PageModified(info, page);
@@ -153,6 +159,24 @@ TEST(FLDpages, FitsATurnedSeparationFromItsLowerEdge) {
         ExpectBox(FrameOf(page, separation), {5, 7, 15, allowed < 0.5 ? 27.0 : 37.0});
     }
     EXPECT_EQ(refusals, 1);
+}
+
+TEST(FLDpages, FitsToThePlateByItsStretchWhateverIsCropped) {
+    MakeOrder();
+    ResizePrintLayout(62);
+    for (const double crop : {0, 1}) {
+        Owned<LDpages> page = NewCylinder(); // 60 cm around, and so 2 mm more are 1 in 300
+        FLAddInf* info = FLDpages_GetAddInfo(page);
+        FLAddInf_SetPlate(info, FLPlatesPlate{.stretchValue = 2});
+        const FLGraSep separation = Place(page, 0, {}, {0, 0});
+        FLAddInf_SetCropValues(info, separation, {20, 62, 0, 0, crop, crop});
+        FLAddInf_SetScaleValues(info, separation, {1, 1, FLAutoYScale::ToPlate});
+        FLDpages_AdjustSizes(page, Unexpected);
+        EXPECT_NEAR(FLAddInf_GetScaleValues(info, separation).scaleY, 301.0 / 300, 1e-9);
+        page = ThroughFiles(page);
+        const double height = 62 * 301.0 / 300;
+        ExpectBox(FrameOf(page, separation), {0, crop, 20, height - crop});
+    }
 }
 
 TEST(FLDpages, AreasShareAPassWhereTheirScreensAllow) {

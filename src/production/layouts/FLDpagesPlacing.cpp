@@ -74,8 +74,7 @@ void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpa
         target = cylinder.backplane.height;
         if (!FLDpages_CheckScale(notify, separation, target / crop.bruttoHeight, scale.maxDistortion)) return;
     } else if (scale.autoYScale == FLAutoYScale::ToPlate) {
-        target = (crop.bruttoHeight - crop.top - crop.bottom) *
-                 FLPlates_DistortionY(FLAddInf_GetPlate(info), cylinder.backplane.height);
+        target *= FLPlates_DistortionY(FLAddInf_GetPlate(info), cylinder.backplane.height);
     }
     const double bottom = SGeo2D_BoundingBox(LDparts_GeoToQuad(start->part, LDpartsShape::Geometry)).y0;
     STrans2DMatrix matrix = STrans2D_identityMat;
