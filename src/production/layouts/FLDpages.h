@@ -123,11 +123,12 @@ std::optional<FLGraSep> FLDpages_InsertPrnLayoutSep(LDpages* cylinder, LDpages* 
 // An automatic scale that would distort too much is notified, and left out.
 bool FLDpages_CheckScale(FLDpagesNotify notify, const std::optional<FLGraSep>& separation, double factor,
                          double tolerance);
-// A print layout that is about to be turned onto a cylinder of this height.
-void FLDpages_ScaleAllParts(LDpages* page, const std::optional<FLGraSep>& separation, FLTurn turn,
-                            FLDpagesNotify notify, double height, const FLScaleValues& scale);
-void FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, FLDpagesNotify notify,
-                              const FLScaleValues& scale);           // about the page's origin
+// These two give the scale that they have taken around the cylinder. The first is for a print layout that is
+// about to be turned onto a cylinder of this height, the second scales about the page's origin.
+double FLDpages_ScaleAllParts(LDpages* page, const std::optional<FLGraSep>& separation, FLTurn turn,
+                              FLDpagesNotify notify, double height, const FLScaleValues& scale);
+double FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, FLDpagesNotify notify,
+                                const FLScaleValues& scale);
 void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify); // the automatic ones; lower edges stay
 
 // A height in the print layout on the cylinder, or back. FLAddInf_notSet for an odd turn.

@@ -46,20 +46,22 @@ void Transform(Node first, Node end, const STrans2DMatrix& matrix) {
     for (; first != end; ++first) FLDpages_TransformPart(*first, matrix);
 }
 
-bool ScaleNodes(Node first, Node end, STransAxis axis, double factor) { // FALSE: as good as 1
-    if (Near(factor, 1, 1e-8)) return false;
+double ScaleNodes(Node first, Node end, STransAxis axis, double factor) { // gives what it has taken
+    if (Near(factor, 1, 1e-8)) return 1;
     STrans2DMatrix matrix = STrans2D_identityMat;
     STrans2D_Scale2D(axis, matrix, factor);
     Transform(first, end, matrix);
-    return true;
+    return factor;
 }
 
 double& ExtentOf(LDpages& page, STransAxis axis) {
     return axis == STransAxis::X ? page.backplane.width : page.backplane.height;
 }
 
-void ScalePage(LDpages& page, STransAxis axis, double factor) {
-    if (ScaleNodes(page.parts.begin(), page.parts.end(), axis, factor)) ExtentOf(page, axis) *= factor;
+double ScalePage(LDpages& page, STransAxis axis, double factor) {
+    const double taken = ScaleNodes(page.parts.begin(), page.parts.end(), axis, factor);
+    ExtentOf(page, axis) *= taken;
+    return taken;
 }
 
 void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpagesNotify notify) {
@@ -127,11 +129,12 @@ std::optional<FLDpagesText> TryReplace(LDpages& cylinder, FLAddInf* info, const 
     if (!channel) return NoSuchSeparation;
 
     const FLDpagesRotation rotation = FLDpages_GetSeparationRotation(start->part);
-    const FLScaleValues scale = FLAddInf_GetScaleValues(info, separation);
+    FLScaleValues scale = FLAddInf_GetScaleValues(info, separation);
     FLCropValues crop = FLAddInf_GetCropValues(info, separation);
     SetBruttoSize(crop, print->backplane, rotation.turn);
     const STrans2DMatrix matrix = FLDpages_GetSeparationTrans(*start->part, crop);
-    FLDpages_ScaleAllParts(print, separation, rotation.turn, notify, cylinder.backplane.height, scale);
+    scale.scaleY =
+        FLDpages_ScaleAllParts(print, separation, rotation.turn, notify, cylinder.backplane.height, scale);
 
     FLCropValues margins = crop; // the placement, undone from its end
     FLAddInf_MirrorCropValues(margins, rotation.mirrorX, rotation.mirrorY);
@@ -149,6 +152,7 @@ std::optional<FLDpagesText> TryReplace(LDpages& cylinder, FLAddInf* info, const 
     ImportValues(info, separation, printInfo, *channel, matrix, scale.scaleY, changed);
     if (changed) FLAddInf_SaveChanges(separation.ldlName, *printInfo);
     FLAddInf_SetCropValues(info, separation, crop);
+    FLAddInf_SetScaleValues(info, separation, scale);
     return std::nullopt;
 }
 
@@ -217,11 +221,12 @@ std::optional<FLGraSep> FLDpages_InsertPrnLayoutSep(LDpages* cylinder, LDpages* 
     if (!FLDpages_InsertLDL(*cylinder, matrix, OnlyChannel(channel), true, separation, *print, nullptr,
                             nullptr, crop))
         return std::nullopt;
-    FLDpages_ScaleSeparation(cylinder, separation, FLDpages_NoNotify, scale);
+    FLScaleValues taken = scale;
+    taken.scaleY = FLDpages_ScaleSeparation(cylinder, separation, FLDpages_NoNotify, scale);
 
-    ImportValues(info, separation, printInfo, channel, matrix, scale.scaleY, changed);
+    ImportValues(info, separation, printInfo, channel, matrix, taken.scaleY, changed);
     FLAddInf_SetCropValues(info, separation, crop);
-    FLAddInf_SetScaleValues(info, separation, scale);
+    FLAddInf_SetScaleValues(info, separation, taken);
     if (info->description.empty()) {
         info->description = printInfo->description;
         if (!name.empty() && print->backplane.channels > 1) info->description.append(" (" + name + ")");
@@ -242,32 +247,33 @@ bool FLDpages_CheckScale(FLDpagesNotify notify, const std::optional<FLGraSep>& s
     return false;
 }
 
-void FLDpages_ScaleAllParts(LDpages* page, const std::optional<FLGraSep>& separation, FLTurn turn,
-                            FLDpagesNotify notify, double height, const FLScaleValues& scale) {
-    if (!page) return;
+double FLDpages_ScaleAllParts(LDpages* page, const std::optional<FLGraSep>& separation, FLTurn turn,
+                              FLDpagesNotify notify, double height, const FLScaleValues& scale) {
+    if (!page) return 1;
     const STransAxis along = turn % 2 == 0 ? STransAxis::X : STransAxis::Y;
     const STransAxis around = turn % 2 == 0 ? STransAxis::Y : STransAxis::X;
     ScalePage(*page, along, scale.scaleX);
     if (scale.autoYScale != FLAutoYScale::ToCylinder) return ScalePage(*page, around, scale.scaleY);
     const double factor = height / ExtentOf(*page, around);
-    if (!FLDpages_CheckScale(notify, separation, factor, scale.maxDistortion)) return;
-    ScalePage(*page, around, factor);
+    if (!FLDpages_CheckScale(notify, separation, factor, scale.maxDistortion)) return 1;
+    const double taken = ScalePage(*page, around, factor);
     ExtentOf(*page, around) = height; // exactly, or there would be a seam
+    return taken;
 }
 
-void FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, FLDpagesNotify notify,
-                              const FLScaleValues& scale) {
+double FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, FLDpagesNotify notify,
+                                const FLScaleValues& scale) {
     const LDpagesNode* frame = FLDpages_FindSeparationStart(cylinder, separation);
-    if (!frame) return;
+    if (!frame) return 1;
     const Node start = NodeOf(*cylinder, frame), behind = FLDpages_BehindSeparation(*cylinder, start);
     ScaleNodes(start, behind, STransAxis::X, scale.scaleX);
     double factor = scale.scaleY;
     if (scale.autoYScale == FLAutoYScale::ToCylinder) {
         const SGeo2DBox box = LDparts_BBox(frame->part, LDpartsShape::Geometry);
         factor = cylinder->backplane.height / (box.y1 - box.y0);
-        if (!FLDpages_CheckScale(notify, separation, factor, scale.maxDistortion)) return;
+        if (!FLDpages_CheckScale(notify, separation, factor, scale.maxDistortion)) return 1;
     }
-    ScaleNodes(start, behind, STransAxis::Y, factor);
+    return ScaleNodes(start, behind, STransAxis::Y, factor);
 }
 
 void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify) {

@@ -37,8 +37,8 @@ struct Size { // of the first separation, as it is engraved
 
 Size GetSize(const LDpages& page, const FLCylInf& cylinder, const FLGraSep& separation) {
     const auto [crop, scale, outline] = FLCylInf_GetSeparation(cylinder, separation);
-    Size size{(crop.bruttoWidth - crop.left - crop.right) * scale.scaleX,
-              (crop.bruttoHeight - crop.top - crop.bottom) * scale.scaleY};
+    Size size{crop.bruttoWidth * scale.scaleX - crop.left - crop.right,
+              crop.bruttoHeight * scale.scaleY - crop.top - crop.bottom};
     const FLScreen* screen = FLCylInf_GetSeparationScreenRef(cylinder, separation);
     FLScreenResolution input, output;
     if (screen && FLScreen_QueryResolution(*screen, FLDpages_SeamlessEngraving(&page),
