@@ -287,6 +287,59 @@ TEST(FLDpages, ShiftAndPassPositionGoThroughThePrintLayout) {
     EXPECT_NEAR(FLAddInf_Cylinder(info)->engravingShift, 3, 1e-9);
 }
 
+TEST(FLDpages, PositionsStayOnTheirLineOfAScaledSeparation) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    ResizePrintLayout(50);
+    const struct {
+        FLDpagesRotation rotation;
+        SGeo2DPoint at;
+        FLScaleValues scale;
+        double passPosition, engravingShift; // on the cylinder; 10 and 30 in the print layout
+        bool coversIt = true;
+    } cases[] = {{{.turn = 2}, {20, 50}, {1, 1.2}, 48, 24},
+                 {{.mirrorY = true}, {0, 50}, {1, 1.2}, 48, 24},
+                 {{}, {0, 0}, {1, 1.2}, 12, 36},
+                 {{.turn = 2}, {20, 50}, {1, 1, FLAutoYScale::ToCylinder, 0.3}, 48, 24},
+                 {{}, {0, 4}, {1, 1.1}, 15.4, 37.4, false},
+                 {{.turn = 1}, {50, 0}, {1, 1.2}, FLAddInf_notSet, FLAddInf_notSet, false}};
+    const auto setPositions = [](double passPosition, double engravingShift) {
+        const Owned<LDpages> print = Load(PrintLayout());
+        FLAddInf_SetPassPosition(FLDpages_GetAddInfo(print), 0, passPosition);
+        FLAddInf_SetEngravingShift(FLDpages_GetAddInfo(print), 0, engravingShift);
+        ASSERT_TRUE(FLDIO_Save(print, true));
+    };
+    const auto expectPositions = [](LDpages* page, double passPosition, double engravingShift) {
+        double position = 0, shift = 0;
+        FLAddInf_GetPassPosition(FLDpages_GetAddInfo(page), 0, position);
+        FLAddInf_GetEngravingShift(FLDpages_GetAddInfo(page), 0, shift);
+        EXPECT_NEAR(position, passPosition, 1e-6);
+        EXPECT_NEAR(shift, engravingShift, 1e-6);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        setPositions(10, 30);
+        Owned<LDpages> page = NewCylinder();
+        page->backplane.width = 20;
+        const FLGraSep separation = Place(page, 0, c.rotation, c.at, c.scale);
+        expectPositions(page, c.passPosition, c.engravingShift);
+        page = ThroughFiles(page);
+        expectPositions(page, c.passPosition, c.engravingShift);
+
+        FLAddInf* info = FLDpages_GetAddInfo(page);
+        for (const bool sizeKnown : {true, false}) {
+            if (!sizeKnown) {
+                FLAddInf_SetCropValues(info, separation, {});
+                FLAddInf_SetScaleValues(info, separation, {});
+            }
+            setPositions(1, 2);
+            FLDpages_Reexport(*page, info, Unexpected);
+            expectPositions(Load(PrintLayout()), c.coversIt ? 10 : FLAddInf_notSet,
+                            c.coversIt ? 30 : FLAddInf_notSet);
+        }
+    }
+}
+
 TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
     const struct {
         FLRotation rotation;

@@ -131,7 +131,8 @@ double FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, F
                                 const FLScaleValues& scale);
 void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify); // the automatic ones; lower edges stay
 
-// A height in the print layout on the cylinder, or back. FLAddInf_notSet for an odd turn.
+// A height in the print layout on the cylinder, or back. It is scaled behind the matrix. FLAddInf_notSet for
+// an odd turn.
 double FLDpages_CalcOffsetY(const STrans2DMatrix& matrix, bool inverse, double y, double scaleY);
 
 // Replaces each separation by what its print layout holds now; one that fails stays as it is.

@@ -107,6 +107,13 @@ void ImportValues(FLAddInf* cylinder, const FLGraSep& separation, FLAddInf* prin
                    [&](double y) { return FLDpages_CalcOffsetY(matrix, false, y, scaleY); });
 }
 
+// From a print layout as it is, for a matrix that begins with the scaled one.
+STrans2DMatrix FromUnscaled(const STrans2DMatrix& matrix, double scaleY) {
+    STrans2DMatrix whole = STrans2D_identityMat;
+    LayTrans_Scale(whole, 1, scaleY);
+    return STrans2D_MatMult(whole, matrix);
+}
+
 // Gives the reason when it can't be used. A damaged one would stand in default screens for those it has lost.
 std::optional<FLDpagesText> LoadPrintLayout(std::string_view name, Owned<LDpages>& page,
                                             FLDpagesText ifCylinder) {
@@ -149,25 +156,29 @@ std::optional<FLDpagesText> TryReplace(LDpages& cylinder, FLAddInf* info, const 
 
     FLAddInf* printInfo = FLDpages_GetAddInfo(print);
     bool changed = false;
-    ImportValues(info, separation, printInfo, *channel, matrix, scale.scaleY, changed);
+    ImportValues(info, separation, printInfo, *channel, FromUnscaled(matrix, scale.scaleY), 1, changed);
     if (changed) FLAddInf_SaveChanges(separation.ldlName, *printInfo);
     FLAddInf_SetCropValues(info, separation, crop);
     FLAddInf_SetScaleValues(info, separation, scale);
     return std::nullopt;
 }
 
-void ExportValues(LDpages& cylinder, const FLAddInf* info, const FLGraSep& separation, FLAddInf* print,
+void ExportValues(LDpages& cylinder, const FLAddInf* info, const FLGraSep& separation, LDpages& print,
                   std::uint32_t channel) {
-    FLAddInf_Reexport(info, separation, print, channel);
+    FLAddInf* printInfo = FLDpages_GetAddInfo(&print);
+    FLAddInf_Reexport(info, separation, printInfo, channel);
     // The cylinder's positions are a separation's only where that has it all to itself.
     const LDpagesNode* start = FLDpages_HasSingleSeparation(&cylinder)
                                    ? FLDpages_FindSeparationStart(&cylinder, separation)
                                    : nullptr;
-    CarryPositions(info, 0, print, channel, [&](double y) {
+    CarryPositions(info, 0, printInfo, channel, [&](double y) {
         if (!start) return FLAddInf_notSet;
-        const STrans2DMatrix matrix =
-            FLDpages_GetSeparationTrans(*start->part, FLAddInf_GetCropValues(info, separation));
-        return FLDpages_CalcOffsetY(matrix, true, y, FLAddInf_GetScaleValues(info, separation).scaleY);
+        const FLCropValues crop = FLAddInf_GetCropValues(info, separation);
+        const double height = FLDpages_GetSeparationGeometry(*start->part).height;
+        const double scaleY = crop.bruttoHeight > 0 ? FLAddInf_GetScaleValues(info, separation).scaleY
+                                                    : height / print.backplane.height;
+        const STrans2DMatrix matrix = FLDpages_GetSeparationTrans(*start->part, crop);
+        return FLDpages_CalcOffsetY(FromUnscaled(matrix, scaleY), true, y, 1);
     });
 }
 
@@ -284,11 +295,9 @@ void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify) {
 }
 
 double FLDpages_CalcOffsetY(const STrans2DMatrix& matrix, bool inverse, double y, double scaleY) {
-    const FLDpagesRotation rotation = FLDpages_GetRotation(matrix);
-    if (!FLAddInf_IsSet(y) || rotation.turn % 2 == 1) return FLAddInf_notSet;
-    const bool upsideDown = rotation.mirrorY != (rotation.turn == 2);
+    if (!FLAddInf_IsSet(y) || FLDpages_GetRotation(matrix).turn % 2 == 1) return FLAddInf_notSet;
     STrans2DMatrix scaled = matrix;
-    LayTrans_Scale(scaled, 1, upsideDown ? 1 / scaleY : scaleY);
+    LayTrans_Scale(scaled, 1, scaleY);
     return LayTrans_Point(inverse ? STrans2D_MatInvert2D(scaled) : scaled, {0, y}).y;
 }
 
@@ -328,7 +337,7 @@ void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify n
         for (const FLGraSep& separation : separations) {
             if (!SameFile(file, separation.ldlName)) continue;
             if (const auto channel = FLDpages_FindChannel(*print, separation.sepName)) {
-                ExportValues(cylinder, info, separation, FLDpages_GetAddInfo(print), *channel);
+                ExportValues(cylinder, info, separation, *print, *channel);
                 changed = true;
             } else {
                 failed(FLGraSep_GetDescription(separation), NoSuchSeparation);
