@@ -109,14 +109,22 @@ TEST(FLDpages, APrintLayoutThatFailsIsReportedAndChangesNothing) {
     print->separations[0] = print->separations[1];
     ASSERT_TRUE(FLDIO_Save(print, true));
     expectReason("no separation of this name.");
+    const ErrorLevel level;
+    const auto expectNoImport = [&] {
+        EXPECT_TRUE(FLCylInf_Create(*cylinder).separations.empty());
+        EXPECT_EQ(FLCylInf_error, FLCylInfError::NoPrintLayout);
+    };
     fs::resize_file(infoFile, fs::file_size(infoFile) / 2);
     expectReason("information is damaged.");
+    expectNoImport();
+    const Owned<LDpages> damaged = Load(PrintLayout());
+    bool changed = false;
+    EXPECT_FALSE(FLDpages_InsertPrnLayoutSep(cylinder, damaged, 0, STrans2D_identityMat, changed, {}));
+    EXPECT_EQ(damaged->parts.size(), 1u);
+    EXPECT_EQ(cylinder->parts.size(), 3u);
     fs::remove(PrintLayout());
     expectReason("no such print layout.");
-
-    const ErrorLevel level;
-    EXPECT_TRUE(FLCylInf_Create(*cylinder).separations.empty());
-    EXPECT_EQ(FLCylInf_error, FLCylInfError::NoPrintLayout);
+    expectNoImport();
     EXPECT_EQ(FLAddInf_LoadDescription("missing.ldl"), "");
 }
 

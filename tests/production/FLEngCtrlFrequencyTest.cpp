@@ -293,7 +293,9 @@ TEST(FLEngCtrl, AResultHoldsWhileItsInputsDo) {
         EXPECT_EQ(fault(), 5);
     }
 
-    info->damaged = true; // and so isn't saved: the next export must not trust the result
+    // It can't be saved: the next export must not trust the result.
+    fs::remove(FLAddInf_FileName(page->fileName));
+    fs::create_directories(FLAddInf_FileName(page->fileName) + "/full");
     EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
     EXPECT_EQ(fault(), 4);
     Place(page, 0, {}, {1, 40});

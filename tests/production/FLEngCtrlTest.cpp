@@ -1,7 +1,8 @@
-#include "production/machines/FLEngCtrl.h"
+#include "production/machines/FLEngCtrlFrequency.h"
 
 #include "production/Layouts.h"
 
+namespace fs = std::filesystem;
 using namespace site;
 
 namespace {
@@ -13,6 +14,13 @@ std::string DataFile() {
 bool WriteControlFile(LDpages& page, std::optional<FLError>& error) {
     return FLEngCtrl_WriteControlFile(page, FLDpages_GetAddInfo(&page), FLEngCtrlKind::Plain, DataFile(),
                                       SEngCtrlChecksumMode::None, error);
+}
+
+std::map<std::string, std::string> AllFiles() {
+    std::map<std::string, std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(DirAcces_GetSpecialPath(SpecialPath::Projects)))
+        if (entry.is_regular_file()) files[entry.path()] = ReadFile(entry.path());
+    return files;
 }
 
 } // namespace
@@ -41,5 +49,38 @@ TEST(FLEngCtrl, TellsWhatTheMarginsLeaveOfTheScaledSize) {
             EXPECT_NEAR(value(elo, "width"), c.width, 1e-6);
             EXPECT_NEAR(value(elo, "height"), c.height, 1e-6);
         }
+    }
+}
+
+TEST(FLEngCtrl, ExportsNothingFromDamagedInformation) {
+    for (const char* type : {"mdc_laser", "mdc_rti", "ohio"}) {
+        SCOPED_TRACE(type);
+        ConfigureClass(type);
+        MakeOrder();
+        Owned<LDpages> page = NewCylinder();
+        Place(page, 2, {}, {1, 1});
+        std::optional<FLError> error;
+        ASSERT_TRUE(FLDIO_Save(page, true));
+        const std::string infoFile = FLAddInf_FileName(page->fileName);
+        WriteFile(infoFile, "NEWS = { A = 1; };\n" + ReadFile(infoFile));
+        page = Load(page->fileName);
+        FLDpages_Reexport(*page, FLDpages_GetAddInfo(page), Unexpected);
+
+        fs::resize_file(infoFile, fs::file_size(infoFile) / 2);
+        WriteFile(FLEngCtrl_ResultFilename(page->fileName), "FREQUENCY = 35;");
+        const auto before = AllFiles();
+        page = Load(page->fileName);
+        EXPECT_FALSE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+        EXPECT_TRUE(FLError_GetText(error.value()).ends_with("is damaged."));
+        EXPECT_FALSE(WriteControlFile(*page, error));
+        EXPECT_TRUE(FLError_GetText(error.value()).ends_with("is damaged."));
+        std::vector<std::string> heard;
+        FLDpages_Reexport(*page, FLDpages_GetAddInfo(page),
+                          [&](std::string_view message) { heard.emplace_back(message); });
+        EXPECT_TRUE(heard.size() == 1 && heard[0].ends_with("information is damaged."));
+        EXPECT_EQ(AllFiles(), before);
+
+        ASSERT_TRUE(FLDIO_Save(page, true));
+        FLDpages_Reexport(*page, FLDpages_GetAddInfo(page), Unexpected);
     }
 }

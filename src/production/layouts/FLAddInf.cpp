@@ -59,6 +59,10 @@ void FLAddInf_Error(FLAddInfError code, std::string_view text) {
     FLExcept_Throw("FLAddInf", static_cast<std::uint32_t>(code), text);
 }
 
+bool FLAddInf_IsDamaged(const FLAddInf* info) {
+    return info && info->damaged;
+}
+
 FLAddInf FLAddInf_Create(LDpages& page, FLLayoutType type) {
     if (type == FLLayoutType::Print)
         return FLAddInf_CreatePrintlayout(page, FLPrintingMethod::Unknown, FLOneupVersion::HighResolution);

@@ -28,8 +28,12 @@ struct FLAddInf {
     FLPrintingMethod printingMethod = FLPrintingMethod::Unknown;
     std::string ldlName;
     std::optional<FLAddonTab> partAddons;
-    bool damaged = false; // its file holds more than could be read
+    bool damaged = false; // see FLAddInf_IsDamaged
 };
+
+// Its file holds more than could be read, and defaults stand in for what is lost. So nothing is made from it,
+// and nothing written over, until the user saves it with FLDIO_Save. Takes null.
+bool FLAddInf_IsDamaged(const FLAddInf* info);
 
 // These number the page's add-ons, but don't give the record to the page.
 FLAddInf FLAddInf_Create(LDpages& page, FLLayoutType type);
@@ -46,7 +50,7 @@ bool FLAddInf_GetImageInfos(std::string_view image, std::int32_t& channels, FLSc
 std::string FLAddInf_FileName(std::string_view ldlName);
 bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPaths); // or the old file stays
 
-// For saves that no user has asked for: throws nothing, and never makes the loss in a damaged file final.
+// For saves that no user has asked for: throws nothing, and refuses damaged information.
 bool FLAddInf_SaveChanges(std::string_view ldlName, const FLAddInf& info);
 
 // A damaged file gives what stands in front of the damage. The second form makes the record the page's own,

@@ -72,7 +72,7 @@ bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPath
 
 bool FLAddInf_SaveChanges(std::string_view ldlName, const FLAddInf& info) {
     const ErrorLevel level;
-    return !info.damaged && FLAddInf_Save(ldlName, &info, true);
+    return !FLAddInf_IsDamaged(&info) && FLAddInf_Save(ldlName, &info, true);
 }
 
 std::optional<FLAddInf> FLAddInf_LoadByName(std::string_view ldlName, bool completePaths) {

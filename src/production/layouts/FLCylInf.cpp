@@ -32,7 +32,8 @@ template <class Value> Value* Step(StrTable<Value>& table, FLCursor<std::string>
 
 void ImportValues(FLCylInf& info, const FLGraSep& separation) {
     Owned<LDpages> page;
-    if (!FLDIO_Load(separation.ldlName, true, page) || !FLAddInf_IsPrintLayout(FLDpages_GetAddInfo(page)))
+    if (!FLDIO_Load(separation.ldlName, true, page) || !FLAddInf_IsPrintLayout(FLDpages_GetAddInfo(page)) ||
+        FLAddInf_IsDamaged(FLDpages_GetAddInfo(page)))
         return FLCylInf_Error(FLCylInfError::NoPrintLayout);
     const std::optional<std::uint32_t> channel = FLDpages_FindChannel(*page, separation.sepName);
     if (!channel) return FLCylInf_Error(FLCylInfError::NoSeparation);

@@ -114,13 +114,13 @@ STrans2DMatrix FromUnscaled(const STrans2DMatrix& matrix, double scaleY) {
     return STrans2D_MatMult(whole, matrix);
 }
 
-// Gives the reason when it can't be used. A damaged one would stand in default screens for those it has lost.
+// Gives the reason when it can't be used.
 std::optional<FLDpagesText> LoadPrintLayout(std::string_view name, Owned<LDpages>& page,
                                             FLDpagesText ifCylinder) {
     if (FLDIO_Load(name, true, page)) {
         const FLAddInf* info = FLDpages_GetAddInfo(page);
         if (!FLAddInf_IsPrintLayout(info)) return ifCylinder;
-        return info->damaged ? std::optional(InfoDamaged) : std::nullopt;
+        return FLAddInf_IsDamaged(info) ? std::optional(InfoDamaged) : std::nullopt;
     }
     if (LDIO_lioError != lioNone) return LDIO_lioError == lioNotOpened ? NoPrintLayout : PageDamaged;
     if (FLAddInf_error == FLAddInfError::NotOpened) return NoInfo;
@@ -222,7 +222,9 @@ std::optional<FLGraSep> FLDpages_InsertPrnLayoutSep(LDpages* cylinder, LDpages* 
     if (!cylinder || !print) return std::nullopt;
     FLAddInf* info = FLDpages_GetAddInfo(cylinder);
     FLAddInf* printInfo = FLDpages_GetAddInfo(print);
-    if (!FLAddInf_Cylinder(info) || !FLAddInf_GetScreenRef(printInfo, channel)) return std::nullopt;
+    if (!FLAddInf_Cylinder(info) || !FLAddInf_GetScreenRef(printInfo, channel) ||
+        FLAddInf_IsDamaged(printInfo))
+        return std::nullopt;
 
     const std::string name = print->separations[channel].name.str();
     FLGraSep separation = FLGraSep_Create(print->fileName, name);
@@ -316,6 +318,8 @@ void FLDpages_Reimport(LDpages& cylinder, FLAddInf* info, FLDpagesNotify notify)
 void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify notify) {
     const FLCylInf* values = FLAddInf_Cylinder(info);
     if (!values) return;
+    if (FLAddInf_IsDamaged(info))
+        return notify(FLDpages_Text(NothingReexported, cylinder.fileName, FLDpages_Text(InfoDamaged)));
     const auto failed = [&](std::string_view what, FLDpagesText reason) {
         notify(FLDpages_Text(ReexportFailed, what, FLDpages_Text(reason)));
     };

@@ -15,6 +15,7 @@ enum class FLDpagesText : std::uint8_t {
 
     ReimportFailed = 8,
     ReexportFailed = 15,
+    NothingReexported = 17,
 
     // Their reasons.
     PageDamaged = 3,

@@ -77,8 +77,7 @@ Job LoadCtrlParams(std::string_view cylinderName) {
     Owned<LDpages> page;
     if (!FLDIO_Load(FLDirs_CylinderFullName(cylinderName), true, page)) return {};
     const FLAddInf* info = FLDpages_GetAddInfo(page);
-    if (!FLAddInf_IsCylinderLayout(info) || info->damaged)
-        return {}; // defaults would stand in for its values
+    if (!FLAddInf_IsCylinderLayout(info) || FLAddInf_IsDamaged(info)) return {};
     const FLCylInf& cylinder = *FLAddInf_Cylinder(info);
     return JobOf(*page, cylinder, FLEngCls_GetDataFilename(cylinder.engineClass, cylinderName, 1));
 }
@@ -159,6 +158,7 @@ bool FLEngCtrl_WriteControlFile(const LDpages& page, FLAddInf* info, FLEngCtrlKi
                                 std::optional<FLError>& error) {
     error.reset();
     const ErrorLevel level;
+    if (FLAddInf_IsDamaged(info)) return FLError_Fail(error, "FLEngCtrl", 8);
     const FLCylInf* cylinder = FLAddInf_Cylinder(info);
     if (!cylinder || !cylinder->engineControl) return FLError_Fail(error, "FLEngCtrl", 7);
     const SEngCtrl& control = *cylinder->engineControl;

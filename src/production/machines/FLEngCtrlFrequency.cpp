@@ -177,6 +177,7 @@ bool FLEngCtrl_AssertFreqComputation(std::string_view fileName, LDpages& page,
     error.reset();
     const ErrorLevel level;
     FLAddInf* info = FLDpages_GetAddInfo(&page);
+    if (FLAddInf_IsDamaged(info)) return FLError_Fail(error, section, 8);
     if (FLEngCls_GetEngineType(FLAddInf_GetEngineClassID(info, 0)) != SEngCtrlEngineType::MDCLaser ||
         FLEngCtrl_ValidFreqComputation(fileName, info, error))
         return true;
@@ -221,7 +222,8 @@ bool FLEngCtrl_ComputeFrequency(FLEngCtrlComp* c, const SMDClayParams& params) {
     if (!c) return false;
     const ErrorLevel level;
     if (!c->page) {
-        if (!FLDIO_Load(c->fileName, true, c->page)) {
+        if (!FLDIO_Load(c->fileName, true, c->page) || FLAddInf_IsDamaged(FLDpages_GetAddInfo(c->page))) {
+            c->page = nullptr;
             c->errorText = SPrintf_Format(Message(1), FLDirs_CylinderFromLDLName(c->fileName));
             return false;
         }
