@@ -128,6 +128,11 @@ std::vector<std::string> Values(const std::string& text, const std::string& key)
 TEST(Road, ToALaser) {
     MakeSite("mdc_laser");
     UpToTheCylinder();
+    InNewProcess([] {
+        const Owned<LDpages> print = Load(PrintLayout());
+        FLAddInf_SetPassPosition(FLDpages_GetAddInfo(print), 0, 10);
+        ASSERT_TRUE(FLDIO_Save(print, true));
+    });
     for (const bool first : {true, false}) {
         InNewProcess([&] {
             const Owned<LDpages> page = Load(Cylinder());
@@ -140,6 +145,8 @@ TEST(Road, ToALaser) {
             const Owned<LDpages> print = Load(PrintLayout());
             const SScreen& screen = *FLAddInf_GetScreenRef(FLDpages_GetAddInfo(print), 0)->master;
             EXPECT_NEAR(std::get<SMstScrScreen>(screen.record).elongation, 0.2, 1e-9);
+            double position = 0; // which the cylinder, with a turned separation, doesn't know
+            EXPECT_TRUE(FLAddInf_GetPassPosition(FLDpages_GetAddInfo(print), 0, position) && position == 10);
         });
     }
     InNewProcess([] { WriteLaserData("AB12_Z1"); });

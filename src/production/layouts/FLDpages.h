@@ -137,8 +137,12 @@ double FLDpages_CalcOffsetY(const STrans2DMatrix& matrix, bool inverse, double y
 
 // Replaces each separation by what its print layout holds now; one that fails stays as it is.
 void FLDpages_Reimport(LDpages& cylinder, FLAddInf* info, FLDpagesNotify notify);
-// Saves the screens, outlines and the engine class of the separations in their print layouts.
-void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify notify);
+// Saves the screens, outlines and the engine class of the separations in their print layouts. Only one that
+// covers the cylinder brings its engraving shift and pass position along. What isn't set there clears the
+// print layout's own, or keeps it.
+enum class FLDpagesUnset : std::uint8_t { Clears, Keeps };
+void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify notify,
+                       FLDpagesUnset unset = FLDpagesUnset::Clears);
 
 // ---- Before the export -----------------------------------------------------------------------------
 

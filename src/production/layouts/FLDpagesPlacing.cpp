@@ -92,12 +92,14 @@ void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpa
 
 // The engraving shift and the pass position.
 void CarryPositions(const FLAddInf* from, std::uint32_t fromChannel, FLAddInf* to, std::uint32_t toChannel,
-                    FunctionRef<double(double y)> convert) {
-    double y = 0;
-    FLAddInf_SetEngravingShift(
-        to, toChannel, FLAddInf_GetEngravingShift(from, fromChannel, y) ? convert(y) : FLAddInf_notSet);
-    FLAddInf_SetPassPosition(to, toChannel,
-                             FLAddInf_GetPassPosition(from, fromChannel, y) ? convert(y) : FLAddInf_notSet);
+                    FunctionRef<double(double y)> convert, FLDpagesUnset unset = FLDpagesUnset::Clears) {
+    const auto carry = [&](auto get, auto set) {
+        double y = 0;
+        y = get(from, fromChannel, y) ? convert(y) : FLAddInf_notSet;
+        if (FLAddInf_IsSet(y) || unset == FLDpagesUnset::Clears) set(to, toChannel, y);
+    };
+    carry(FLAddInf_GetEngravingShift, FLAddInf_SetEngravingShift);
+    carry(FLAddInf_GetPassPosition, FLAddInf_SetPassPosition);
 }
 
 void ImportValues(FLAddInf* cylinder, const FLGraSep& separation, FLAddInf* print, std::uint32_t channel,
@@ -164,14 +166,14 @@ std::optional<FLDpagesText> TryReplace(LDpages& cylinder, FLAddInf* info, const 
 }
 
 void ExportValues(LDpages& cylinder, const FLAddInf* info, const FLGraSep& separation, LDpages& print,
-                  std::uint32_t channel) {
+                  std::uint32_t channel, FLDpagesUnset unset) {
     FLAddInf* printInfo = FLDpages_GetAddInfo(&print);
     FLAddInf_Reexport(info, separation, printInfo, channel);
     // The cylinder's positions are a separation's only where that has it all to itself.
     const LDpagesNode* start = FLDpages_HasSingleSeparation(&cylinder)
                                    ? FLDpages_FindSeparationStart(&cylinder, separation)
                                    : nullptr;
-    CarryPositions(info, 0, printInfo, channel, [&](double y) {
+    const auto toPrint = [&](double y) {
         if (!start) return FLAddInf_notSet;
         const FLCropValues crop = FLAddInf_GetCropValues(info, separation);
         const double height = FLDpages_GetSeparationGeometry(*start->part).height;
@@ -179,7 +181,8 @@ void ExportValues(LDpages& cylinder, const FLAddInf* info, const FLGraSep& separ
                                                     : height / print.backplane.height;
         const STrans2DMatrix matrix = FLDpages_GetSeparationTrans(*start->part, crop);
         return FLDpages_CalcOffsetY(FromUnscaled(matrix, scaleY), true, y, 1);
-    });
+    };
+    CarryPositions(info, 0, printInfo, channel, toPrint, unset);
 }
 
 bool SameFile(std::string_view a, std::string_view b) { // also one that is missing
@@ -315,7 +318,7 @@ void FLDpages_Reimport(LDpages& cylinder, FLAddInf* info, FLDpagesNotify notify)
     }
 }
 
-void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify notify) {
+void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify notify, FLDpagesUnset unset) {
     const FLCylInf* values = FLAddInf_Cylinder(info);
     if (!values) return;
     if (FLAddInf_IsDamaged(info))
@@ -341,7 +344,7 @@ void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify n
         for (const FLGraSep& separation : separations) {
             if (!SameFile(file, separation.ldlName)) continue;
             if (const auto channel = FLDpages_FindChannel(*print, separation.sepName)) {
-                ExportValues(cylinder, info, separation, *print, *channel);
+                ExportValues(cylinder, info, separation, *print, *channel, unset);
                 changed = true;
             } else {
                 failed(FLGraSep_GetDescription(separation), NoSuchSeparation);

@@ -151,7 +151,7 @@ bool ComputeAndApply(std::string_view fileName, LDpages& page, FLAddInf* info) {
     params.frequency = computation->result.frequency;
     SEngCtrl_SetMDCLaserParams(*FLAddInf_GetEngineControl(info), params);
     const bool saved = FLAddInf_SaveChanges(fileName, *info);
-    if (screenChanged) FLDpages_Reexport(page, info, FLDpages_NoNotify);
+    if (screenChanged) FLDpages_Reexport(page, info, FLDpages_NoNotify, FLDpagesUnset::Keeps);
     FLEngCtrl_SaveLastResult(computation);
     return saved;
 }
