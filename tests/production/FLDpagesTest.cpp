@@ -154,6 +154,37 @@ TEST(FLDpages, PlacementsOfOneSeparationShareItsScreen) {
     EXPECT_EQ(FLGraSep_CreateFromString("(C)").value().ldlName, "");
 }
 
+TEST(FLDpages, SeparationsOfOnePartKeepTheirScreensWithoutThePagesFile) {
+    MakeOrder();
+    const Owned<LDpages> print = Load(PrintLayout());
+    FLPartAddn addon = FLPartAddn_Create(*print);
+    for (const std::uint32_t ink : {0u, 1u})
+        FLPartAddn_SetScreen(addon, ink, *FLAddInf_GetScreenRef(FLDpages_GetAddInfo(print), ink));
+    print->parts.front().part->addon = addon;
+    ASSERT_TRUE(FLDIO_Save(print, true));
+
+    for (const bool again : {true, false}) {
+        Owned<LDpages> page = NewCylinder();
+        Place(page, 0, {}, {1, 1});
+        Place(page, 1, {}, {1, 20});
+        ASSERT_TRUE(FLDIO_Save(page, true));
+        page = Load(page->fileName);
+        FLAddInf* info = FLDpages_GetAddInfo(page);
+        if (again) {
+            FLDpages_Reimport(*page, info, Unexpected);
+        } else {
+            Place(page, 1, {}, {1, 40});
+        }
+        FLDpages_AdoptAllPartScreens(page);
+        ASSERT_TRUE(FLAddInf_Save(page->fileName, info, true));
+        page = Load(page->fileName);
+        for (const int ink : {0, 1}) {
+            const LDparts& part = *std::next(page->parts.begin(), 3 * ink + 1)->part;
+            EXPECT_EQ(FLPartAddn_GetScreenRef(*FLPartAddn_Of(part), 0)->name, ink == 0 ? "Cyan" : "Magenta");
+        }
+    }
+}
+
 TEST(FLDpages, FitsATurnedSeparationFromItsLowerEdge) {
     MakeOrder();
     const Owned<LDpages> page = NewCylinder();

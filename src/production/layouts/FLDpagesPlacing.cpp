@@ -206,6 +206,7 @@ bool FLDpages_InsertLDL(LDpages& target, const STrans2DMatrix& matrix, const SCo
         FLDpages_TransformPart(node, matrix);
         FLDpages_ApplyMux(node, map);
         FLDpages_ReplaceInvisible(node);
+        node.part->addonNumber = -1; // it was one of the source's table
     };
     FLDpages_Map(&source, place, true);
     if (select) FLDpages_Map(&source, FLDpages_SelectIt, false);
