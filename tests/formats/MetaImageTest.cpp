@@ -84,6 +84,7 @@ TEST(MetaImage, KeepsOverviewAndThumbnailInEveryOrder) {
     const Picture fine = SomePicture(1100, 250, 2);
     for (const auto order : {TopBottom, BottomTop, LeftRight, RightLeft, Random, RandomVert, SuperRandom}) {
         SCOPED_TRACE(int(order));
+        Save("a.qtf", fine, order);
         Save("a.qif", fine, order);
         const auto smaller = [&](const Picture& picture, int width, int height) {
             return order == Random || order >= RandomVert
@@ -96,6 +97,8 @@ TEST(MetaImage, KeepsOverviewAndThumbnailInEveryOrder) {
         EXPECT_NEAR(overview.linesCMy, 120.0 * 84 / 250, 1e-6);
         EXPECT_TRUE(LoadPicture("a.PXf").bytes == smaller(overview, 92, 22).bytes);
         EXPECT_GT(fs::last_write_time("a.QIf"), fs::last_write_time("a.qif"));
+        EXPECT_TRUE(LoadPicture("a.QIk").bytes == overview.bytes);
+        EXPECT_TRUE(LoadPicture("a.PXk").bytes == LoadPicture("a.PXf").bytes);
     }
 }
 
@@ -123,6 +126,22 @@ TEST(MetaImage, LeavesOutRowsOfATileFileInItsOverviews) {
             EXPECT_TRUE(LoadPicture("a.PXk").bytes ==
                         Scaled(overview, 76, 31, ScalQImgMethod::Nearest, order).bytes);
         }
+    }
+}
+
+TEST(MetaImage, ShowsWhiteWhereNothingWasWritten) {
+    for (const auto order : {TopBottom, Random, RandomVert}) {
+        auto image = Create("a.qtf", {600, 240, 2}, order);
+        if (order == TopBottom) {
+            SMetaImg_SelectChannels(image, {1});
+            for (int y = 240; y-- > 100;) image->writeScan(*image, ScanOf({Pixels(600, 5)}));
+        } else {
+            image->putScan(*image, 0, 200, 40, ScanOf({Pixels(40, 255), Pixels(40, 5)}));
+        }
+        SMetaImg_Close(image);
+        const Picture overview = LoadPicture("a.QIk");
+        EXPECT_EQ((Pixels{overview.at(0, 100, 0), overview.at(0, 100, 1), overview.at(0, 20, 1)}),
+                  (Pixels{255, 5, 255}));
     }
 }
 

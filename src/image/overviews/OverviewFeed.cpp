@@ -156,7 +156,12 @@ void OverviewFeed::WriteScaled() {
         if (SImagBuf_error != SImagBufError::None) SImage_imgError = imgWriteFailed;
         return;
     }
-    if (overview_.channelSelectable) GoTo(overview_, made_);
+    SImageSpan next;
+    if (overview_.channelSelectable) {
+        GoTo(overview_, made_);
+    } else if (!SImage_NextSpan(overview_, next)) {
+        return; // it got these lines before
+    }
     Show(scaled_->length);
     BStealth_EncodeScan(marker_, *shown_);
     overview_.writeScan(overview_, shown_);

@@ -221,6 +221,25 @@ bool IsPicture(const std::string& name) {
     return image->horiRes - 1 > width && image->vertRes - 1 > height;
 }
 
+// Before anything is written. FALSE when the disk is full.
+bool Whiten(SImage& overview) {
+    const std::int32_t width = overview.horiRes, height = overview.vertRes;
+    const SScan none{.allocLength = static_cast<std::size_t>(std::max(width, height))}; // without channels
+    SImage_imgError = imgNone;
+    if (overview.putScan == SImage_NullPutRandomScan) {
+        for (SImageSpan next; SImage_NextSpan(overview, next) && SImage_imgError == imgNone;)
+            overview.writeScan(overview, &none);
+        SImage_Rewind(overview);
+    } else if (overview.sequence == SImageScanOrder::RandomVert) {
+        for (std::int32_t x = 0; x < width && SImage_imgError == imgNone; ++x)
+            overview.putScan(overview, x, 0, height, &none);
+    } else {
+        for (std::int32_t y = 0; y < height && SImage_imgError == imgNone; ++y)
+            overview.putScan(overview, 0, y, width, &none);
+    }
+    return SImage_imgError == imgNone;
+}
+
 Owned<SImage> WithOverview(Owned<SImage> fine, std::string_view name, Names ancestors);
 
 Owned<SImage> OverviewOf(const SImage& fine, const std::string& name, const SMetaImgOverview& wanted,
@@ -231,6 +250,9 @@ Owned<SImage> OverviewOf(const SImage& fine, const std::string& name, const SMet
         const std::string options = OptionsOf(fine, wanted);
         overview = SFImage_Create(name, wanted.width, wanted.height, ChannelsOf(name, options, fine.channels),
                                   SImageAccess::Write, fine.sequence, options);
+        // What isn't written is ink in a QIF file, and white in others.
+        const bool differs = BeginsAs(wanted.suffix, ".qi") && !BeginsAs(fine.suffix, ".qi");
+        if (overview && differs && !Whiten(*overview)) SImage_Discard(overview);
     } else {
         overview = SFImage_Open(name, fine.expandLUT, fine.access, fine.sequence);
         if (overview && (overview->horiRes != wanted.width || overview->vertRes != wanted.height))
