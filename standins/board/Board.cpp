@@ -178,7 +178,9 @@ void Board::writeRegister(std::uint64_t offset, const std::uint32_t* words) {
             if (fifo.inputStrobe == 0 && words[0] == 1 && fifo.input.size() < fifoSize) {
                 Words command;
                 std::memcpy(command.data(), &registers_[(inputBase[i] + inputCommand) / 4], sizeof command);
-                fifo.input.push_back(command);
+                Steady::time_point due{};
+                if (lateness_) due = Steady::now() + std::chrono::microseconds(100 + (*lateness_)() % 19900);
+                fifo.input.push_back({command, due});
                 work();
             }
             fifo.inputStrobe = words[0];
@@ -203,14 +205,14 @@ void Board::work() {
 void Board::workOff(bool priority) {
     Fifo& fifo = fifos_[priority];
     while (!fifo.input.empty() && fifo.output.size() < fifoSize) {
-        const Words command = fifo.input.front();
+        const auto [command, due] = fifo.input.front();
         const std::uint32_t code = command[0] & 0xFFFF;
         if (!faults_.empty() && !fifo.delayCounted) {
             if (const auto delay = faults_.due(Fault::Action::Delay, code))
                 fifo.heldUntil = Steady::now() + std::chrono::milliseconds(*delay);
             fifo.delayCounted = true;
         }
-        if (fifo.heldUntil > Steady::now()) return;
+        if (std::max(fifo.heldUntil, due) > Steady::now()) return;
         fifo.delayCounted = false;
         fifo.input.pop_front();
 
@@ -379,7 +381,7 @@ Result Board::executePlot(bool priority, const Words& command, Words& answer) {
         Fifo& normal = fifos_[0];
         normal.heldUntil = {};
         normal.delayCounted = false;
-        for (const Words& waiting : std::exchange(normal.input, {})) {
+        for (const auto& [waiting, due] : std::exchange(normal.input, {})) {
             normal.output.push_back(
                 {(waiting[0] & 0xFFFF) | static_cast<std::uint32_t>(Result::Aborted) << 16, waiting[1]});
             normal.lastNumber = waiting[1];

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <deque>
 #include <map>
+#include <optional>
+#include <random>
 
 class Board {
 public:
@@ -23,6 +25,8 @@ public:
     long write(std::uint64_t address, const void* data, std::size_t size);
 
     void add(const Fault& fault);
+    // From now on each command is carried out late, by a time of its own.
+    void takeTime(std::uint32_t seed) { lateness_.emplace(seed); }
     std::size_t takeCommands(EmulatedBoardCommand* commands, std::size_t capacity);
     std::uint64_t countTransfers(std::size_t size) const;
 
@@ -32,8 +36,14 @@ public:
 private:
     using Words = std::array<std::uint32_t, 8>;
 
+    struct Waiting {
+        Words command;
+        std::chrono::steady_clock::time_point due; // by our own time, too
+    };
+
     struct Fifo {
-        std::deque<Words> input, output;
+        std::deque<Waiting> input;
+        std::deque<Words> output;
         std::uint32_t lastNumber;
         // By our own time
         std::chrono::steady_clock::time_point heldUntil{}, fullUntil{};
@@ -56,6 +66,7 @@ private:
     const MachineClock clock_;
     Machine machine_;
     Faults faults_;
+    std::optional<std::mt19937> lateness_;
     std::int64_t clockOffsetSeconds_ = 0;
     std::array<Fifo, 2> fifos_; // normal, priority
     std::array<std::uint32_t, 0x240 / 4> registers_{};

@@ -72,6 +72,8 @@ Board* TheBoard() {
         if (problem.empty()) {
             board = new Board(settings);
             if (!AddFaults(Setting("FAULTS"))) problem = "EMULATED_BOARD_FAULTS cannot be read";
+            if (const char* seed = Setting("LATE"); *seed != 0)
+                board->takeTime(static_cast<std::uint32_t>(std::atoi(seed)));
         }
     } catch (const std::exception& error) {
         problem = error.what();

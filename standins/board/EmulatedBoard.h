@@ -10,6 +10,8 @@
  *   EMULATED_BOARD_BUFFERS  entries of its buffer ring; 128
  *   EMULATED_BOARD_PATIENT  1: the drum waits for data, so that a fast machine never runs out of it
  *   EMULATED_BOARD_DEVICES  the device files that exist; "c2h_0 h2c_0". One with a "!" cannot be opened
+ *   EMULATED_BOARD_LATE     a seed: each command is carried out 0.1 to 20 ms after it came, at random. These
+ *                           times overlap, so that the board is no slower with many commands than with one
  *   EMULATED_BOARD_FAULTS   faults, separated by blanks
  *
  * A fault is ACTION:WHERE:COUNT:VALUE. WHERE is the code of a command, such as 0x305, or "any"; for the

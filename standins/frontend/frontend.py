@@ -141,6 +141,7 @@ class FrontEnd:
         self.hold = set()
         self.refuse = set()
         self.focus_position = 0.0
+        self.stopped = False    # in an emergency: no task moves anything until the next job
         self.sender = None
         self.started = 0        # engravings that the server reported as started
         self.results = []       # and what it reported at their ends
@@ -271,21 +272,21 @@ class FrontEnd:
 
     def drive_to(self, advance=None, focus=None):
         """Moves drives to positions in µm; a generator that ends when they have arrived."""
-        wanted = []
-        for drive, target in (("advance", advance), ("focus", focus)):
-            if target is not None:
-                while self.status.get(drive + "Status") not in ("idle", None):  # it still ends what was asked before
-                    yield
-                self.send("setAdvancePosition" if drive == "advance" else "setFocusPosition",
-                          position=float(target))
-                wanted.append((drive, target / self.values[drive + "StepSize"]))
+        wanted = {drive: target for drive, target in (("advance", advance), ("focus", focus)) if target is not None}
+        asked = {}
         while wanted:
-            for drive, steps in list(wanted):
-                state = self.status.get(drive + "Status", "")
+            for drive, target in list(wanted.items()):
+                state = self.status.get(drive + "Status", "idle")
                 if state.startswith("error"):
                     raise MachineError(f"the {drive} drive reports {state}")
-                if state == "idle" and abs(self.status.get(drive + "PositionSteps", 0) - steps) < 2:
-                    wanted.remove((drive, steps))
+                if state != "idle" or self.stopped:
+                    continue
+                steps = target / self.values[drive + "StepSize"]
+                if drive in asked and abs(self.status.get(drive + "PositionSteps", 0) - steps) < 2:
+                    del wanted[drive]
+                elif time.monotonic() > asked.get(drive, 0) + 1:    # again, when somebody else has moved it meanwhile
+                    self.send(f"set{drive.capitalize()}Position", position=float(target))
+                    asked[drive] = time.monotonic()
             if wanted:
                 yield
 
@@ -351,6 +352,7 @@ class FrontEnd:
         self.send("startEngraving", ruzURI=uri, **({"sourceHostIP": source} if source else {}))
 
     def _remember(self):
+        self.stopped = False
         self.before_job = len(self.results), self.started, len(self.messages)
 
     def finish_job(self, timeout=None):
@@ -369,6 +371,7 @@ class FrontEnd:
 
     def stop(self, emergency=False):
         """Ends whatever runs. In an emergency the drives stop where they are."""
+        self.stopped = emergency
         if self.state() == "directAccess":
             self.send("endLaserBeamsDirectMode")
         else:

@@ -192,6 +192,19 @@ TEST(EmulatedBoard, KeepsTheOrderOfItsCommands) {
     EXPECT_EQ(commands[6].result, 0x9001U);
 }
 
+TEST(EmulatedBoard, IsLateWithAllCommandsAtOnce) {
+    setenv("EMULATED_BOARD_LATE", "1", 1);
+    SwitchOn("1");
+    Host host;
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 60; ++i) host.post(false, 0x102);
+    while (host.waitingAnswers(false) < 60) {
+    }
+    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - begin;
+    EXPECT_GT(passed.count(), 10);
+    EXPECT_LT(passed.count(), 300); // one after the other they would take twice as long
+}
+
 volatile std::sig_atomic_t signals = 0;
 
 TEST(EmulatedBoard, ShowsTheFaultsItIsAskedFor) {
