@@ -167,8 +167,8 @@ bool Write(const End& end, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t count = ::write(end.descriptor(), bytes.data(), bytes.size());
         if (count < 0 && errno != EINTR) return false;
-        if (count < 0) Processe_ServeSignals();
         if (count > 0) bytes.remove_prefix(static_cast<std::size_t>(count));
+        if (!bytes.empty()) Processe_ServeSignals(); // one has cut the write short
     }
     return true;
 }

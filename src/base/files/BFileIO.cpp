@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <fcntl.h>
 #include <stdio_ext.h>
 #include <string>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
 
@@ -24,7 +26,8 @@ struct Entry {
     bool pushedBack = false; // the last character is delivered again
     bool keepTabs = false;
     char last = '\0';
-    std::uint8_t lost = ioNone; // the error of a write that didn't arrive whole
+    std::uint8_t lost = ioNone;   // the error of a write that didn't arrive whole
+    std::size_t largestPiece = 0; // to write at once; 0 until it is asked for
 };
 
 struct State {
@@ -59,8 +62,14 @@ std::uint8_t CodeOf(int error) {
                             : FileIO_CodeOf(error);
 }
 
+// The library drops what it could not write, also when a signal interrupted it: there is no second try.
+void ServeSignalOf(int error) {
+    if (error == EINTR) Processe_ServeSignals();
+}
+
 void RaiseSystemError() {
     const int error = errno;
+    ServeSignalOf(error);
     Messages_SupplyAdditionalInfo(SPrintf_Format("unix error %d : %s", error, std::strerror(error)));
     Raise(CodeOf(error));
 }
@@ -106,6 +115,16 @@ bool Interrupted(std::FILE* stream) {
     std::clearerr(stream);
     Processe_ServeSignals();
     return true;
+}
+
+// The library waits on after a signal when part of a piece has gone. So little goes into a pipe whole or not
+// at all.
+std::size_t LargestPiece(std::FILE* stream) {
+    std::size_t& largest = At(fileno(stream)).largestPiece;
+    struct stat status;
+    if (largest == 0)
+        largest = fstat(fileno(stream), &status) == 0 && S_ISREG(status.st_mode) ? npos : PIPE_BUF;
+    return largest;
 }
 
 BFileIO Opened(std::FILE* stream) {
@@ -254,6 +273,7 @@ bool BFileIO_PClose(BFileIO& file) {
     At(descriptor) = Entry{};
     FileIO_SetClose(descriptor);
     const bool flushed = std::fflush(stream) == 0;
+    if (!flushed) ServeSignalOf(errno);
     return pclose(stream) != 0 || !flushed || lost != ioNone;
 }
 
@@ -287,8 +307,20 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count) {
 void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count) {
     BFileIO_bytesTransferred = 0;
     if (!Usable(file)) return;
-    BFileIO_bytesTransferred = fwrite_unlocked(buffer, 1, count, file.stream);
-    if (BFileIO_bytesTransferred < count) At(fileno(file.stream)).lost = BFileIO_ioError = CodeOf(errno);
+    const char* bytes = static_cast<const char*>(buffer);
+    const std::size_t largest = count > PIPE_BUF ? LargestPiece(file.stream) : count;
+    std::size_t done = 0;
+    while (done < count) {
+        const std::size_t piece = std::min(count - done, largest),
+                          written = fwrite_unlocked(bytes + done, 1, piece, file.stream);
+        done += written;
+        if (written == piece) continue;
+        const int error = errno;
+        ServeSignalOf(error);
+        At(fileno(file.stream)).lost = BFileIO_ioError = CodeOf(error);
+        break;
+    }
+    BFileIO_bytesTransferred = done;
 }
 
 void BFileIO_ReadChar(BFileIO file, char& c) {

@@ -112,6 +112,13 @@ bool Interrupted() {
     return true;
 }
 
+FileIO OpenPath(std::string_view name, int flags) {
+    while (true) {
+        const int descriptor = open(std::string(name).c_str(), flags | O_CLOEXEC, 0666);
+        if (descriptor >= 0 || !Interrupted()) return Opened(descriptor, name); // a named pipe waits
+    }
+}
+
 // ---- Locks ---------------------------------------------------------------------------------------
 
 enum class LockCommand : std::uint8_t { Unlock, Lock, TestAndLock, Test };
@@ -162,11 +169,7 @@ void FileIO_Body() {
 FileIO FileIO_Open(std::string_view name, FileAccessMode mode) {
     FileIO_ioError = ioNone;
     constexpr int flags[] = {O_RDONLY, O_WRONLY, O_RDWR};
-    while (true) {
-        const int descriptor =
-            open(std::string(name).c_str(), flags[static_cast<std::size_t>(mode)] | O_CLOEXEC);
-        if (descriptor >= 0 || !Interrupted()) return Opened(descriptor, name); // a named pipe waits
-    }
+    return OpenPath(name, flags[static_cast<std::size_t>(mode)]);
 }
 
 FileIO FileIO_Create(std::string_view name, FileAccessMode mode) {
@@ -175,8 +178,7 @@ FileIO FileIO_Create(std::string_view name, FileAccessMode mode) {
         FileIO_IOError(ioNotPermitted, name);
         return {};
     }
-    const int access = mode == FileAccessMode::Write ? O_WRONLY : O_RDWR;
-    return Opened(open(std::string(name).c_str(), access | O_CREAT | O_TRUNC | O_CLOEXEC, 0666), name);
+    return OpenPath(name, (mode == FileAccessMode::Write ? O_WRONLY : O_RDWR) | O_CREAT | O_TRUNC);
 }
 
 FileIO FileIO_CreatePrivate(std::string_view name) {
@@ -289,20 +291,21 @@ void FileIO_UngetChar(FileIO file) {
 }
 
 void FileIO_Write(FileIO file, const void* buffer, std::size_t count) {
-    FileIO_ioError = ioNone;
-    FileIO_bytesTransferred = 0;
     const char* bytes = static_cast<const char*>(buffer);
-    while (FileIO_bytesTransferred < count) {
-        const std::size_t done = FileIO_bytesTransferred;
+    std::size_t done = 0;
+    int error = 0;
+    while (done < count && error == 0) {
         const ssize_t length = write(file.descriptor, bytes + done, count - done);
-        if (length < 0 && Interrupted()) continue;
-        if (length <= 0) {
-            FileIO_UnixError("write", length < 0 ? errno : EIO, file);
-            FileIO_bytesTransferred = done;
-            return;
+        if (length > 0) {
+            done += static_cast<std::size_t>(length);
+            if (done < count) Processe_ServeSignals(); // one may have cut it short while it waited for a pipe
+        } else if (length == 0 || !Interrupted()) {
+            error = length < 0 ? errno : EIO;
         }
-        FileIO_bytesTransferred = done + static_cast<std::size_t>(length);
     }
+    FileIO_ioError = ioNone;
+    if (error != 0) FileIO_UnixError("write", error, file);
+    FileIO_bytesTransferred = done;
 }
 
 void FileIO_WriteChar(FileIO file, char c) {

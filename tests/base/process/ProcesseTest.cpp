@@ -250,10 +250,24 @@ PROGRAM(WaitsFor) {
     FileIO_Pipe(readEnd, writeEnd);
     std::ofstream(what) << "waits";
     char c;
+    const std::string much(1 << 20, 'x');
+    const auto stream = [&] { return BFileIO_FileDescOpen(writeEnd.descriptor, FileAccessMode::Write); };
     if (what == "lock") FileIO_Lock(file);
     if (what == "read") FileIO_Read(readEnd, &c, 1);
     if (what == "character")
         BFileIO_ReadChar(BFileIO_FileDescOpen(readEnd.descriptor, FileAccessMode::Read), c);
+    if (what == "write") FileIO_Write(writeEnd, much.data(), much.size());
+    if (what == "buffered write") BFileIO_Write(stream(), much.data(), much.size());
+    if (what == "written characters")
+        for (const BFileIO out = stream();;) BFileIO_WriteChar(out, 'x');
+    if (what == "close") {
+        FileIO_Write(writeEnd, much.data(), 1 << 16); // fills the pipe
+        BFileIO out = stream();
+        BFileIO_WriteChar(out, 'x');
+        BFileIO_Close(out);
+    }
+    if (what == "create") FileIO_Create("pipe", FileAccessMode::Write);
+    if (what == "buffered create") BFileIO_Create("pipe", FileAccessMode::Write);
     if (what == "command") Processe_System("while test -e locked; do sleep 0.1; done");
     _exit(7);
 }
@@ -261,7 +275,9 @@ PROGRAM(WaitsFor) {
 TEST(Processe, SigtermEndsEveryWaitInOrder) {
     const FileIO_Guard locked(FileIO_Create("locked", FileAccessMode::ReadWrite));
     FileIO_Lock(locked);
-    for (const std::string what : {"lock", "read", "character", "command"}) {
+    mkfifo("pipe", 0666);
+    for (const std::string what : {"lock", "read", "character", "write", "buffered write",
+                                   "written characters", "close", "create", "buffered create", "command"}) {
         Child child("WaitsFor", {"WHAT=" + what});
         ASSERT_TRUE(Appears(what));
         const std::string state = "/proc/" + std::to_string(child.pid()) + "/stat";

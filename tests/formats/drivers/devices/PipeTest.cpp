@@ -12,6 +12,8 @@
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -103,6 +105,20 @@ TEST(SIpipe, ServesTheProgramsOwnStreams) {
     Child child("CopiesAnImageFromItsInputToItsOutput");
     EXPECT_EQ(child.status(), 0);
     EXPECT_TRUE(child.output() == ReadFile("in.ppm"));
+}
+
+PROGRAM(WritesAnImageThatNobodyReads) {
+    dup2(open("unread", O_WRONLY), STDOUT_FILENO);
+    SavePicture("pipe.dev", SomePicture(300, 200, 3));
+}
+
+TEST(SIpipe, IsEndedInOrderWhileNobodyReads) {
+    mkfifo("unread", 0666);
+    const int unread = open("unread", O_RDONLY | O_NONBLOCK);
+    Child child("WritesAnImageThatNobodyReads");
+    for (int waiting = 0; waiting < 60000; usleep(10000)) ioctl(unread, FIONREAD, &waiting);
+    kill(child.pid(), SIGTERM);
+    EXPECT_EQ(child.status(), 0) << child.errors();
 }
 
 TEST(SIextern, GivesConvertersTheNamesAsTheyAre) {
