@@ -141,7 +141,11 @@ bool Flock(int descriptor, Entry& entry, LockCommand command) {
 
 bool Lockf(int descriptor, LockCommand command) {
     constexpr int commands[] = {F_ULOCK, F_LOCK, F_TLOCK, F_TEST};
-    return lockf(descriptor, commands[static_cast<std::size_t>(command)], 0) == 0;
+    if (command != LockCommand::Unlock)
+        return lockf(descriptor, commands[static_cast<std::size_t>(command)], 0) == 0;
+    // The position has moved since the lock was taken from there on.
+    const struct flock all = {.l_type = F_UNLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    return fcntl(descriptor, F_SETLK, &all) == 0;
 }
 
 // FALSE when another process holds the lock, or nobody can tell.

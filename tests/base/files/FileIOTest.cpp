@@ -43,6 +43,7 @@ struct Unbuffered {
     static constexpr auto GetPos64 = FileIO_GetPos64;
     static constexpr auto Truncate = FileIO_Truncate;
     static constexpr auto TestAndLock = FileIO_TestAndLock;
+    static constexpr auto UnLock = FileIO_UnLock;
     static constexpr auto IsLocked = FileIO_IsLocked;
 };
 struct Buffered {
@@ -60,6 +61,7 @@ struct Buffered {
     static constexpr auto GetPos64 = BFileIO_GetPos64;
     static constexpr auto Truncate = BFileIO_Truncate;
     static constexpr auto TestAndLock = BFileIO_TestAndLock;
+    static constexpr auto UnLock = BFileIO_UnLock;
     static constexpr auto IsLocked = BFileIO_IsLocked;
 };
 
@@ -143,18 +145,24 @@ TYPED_TEST(Files, FailuresNameTheFile) {
 }
 
 TYPED_TEST(Files, LocksKeepOtherProcessesOut) {
+    const auto isFreeForOthers = [] {
+        const pid_t child = fork();
+        if (child == 0) {
+            auto other = TypeParam::Open("locked", FileAccessMode::ReadWrite);
+            const bool locked = TypeParam::IsLocked(other), taken = TypeParam::TestAndLock(other);
+            _exit(TypeParam::error != ioNone || locked == taken ? 1 : taken ? 7 : 8);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
+    };
     auto file = TypeParam::Create("locked", FileAccessMode::ReadWrite);
     EXPECT_TRUE(TypeParam::TestAndLock(file));
     EXPECT_FALSE(TypeParam::IsLocked(file)); // not by another one
-    const pid_t child = fork();
-    if (child == 0) {
-        auto other = TypeParam::Open("locked", FileAccessMode::ReadWrite);
-        _exit(TypeParam::IsLocked(other) && !TypeParam::TestAndLock(other) && TypeParam::error == ioNone ? 7
-                                                                                                         : 1);
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(WEXITSTATUS(status), 7);
+    EXPECT_EQ(isFreeForOthers(), 8);
+    TypeParam::Write(file, "abc", 3);
+    TypeParam::UnLock(file);
+    EXPECT_EQ(isFreeForOthers(), 7);
     TypeParam::Close(file);
 }
 
