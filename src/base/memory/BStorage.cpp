@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <unistd.h>
+#include <utility>
 
 constinit std::uint64_t BStorage_usedMem = 0;
 constinit bool BStorage_initTest = false;
@@ -15,7 +16,8 @@ constinit bool BStorage_initTest = false;
 namespace {
 
 constinit bool done = false;
-constinit bool asked = false; // blocks are allocated before the body has run
+constinit void* reserve = nullptr; // for the way out when nothing else is left
+constinit bool asked = false;      // blocks are allocated before the body has run
 
 void AskForFilling() {
     if (!asked) BStorage_initTest = std::getenv("MALLOC_CHECK_") != nullptr;
@@ -27,6 +29,7 @@ void AskForFilling() {
 void BStorage_Body() {
     if (done) return;
     done = true;
+    reserve = std::malloc(65536);
     Messages_Body();
     AskForFilling();
 }
@@ -54,6 +57,7 @@ void BStorage_Free(void* block, std::size_t size) {
 }
 
 void OutOfMemory() noexcept {
+    std::free(std::exchange(reserve, nullptr));
     std::fputs("*** Out of memory\n", stderr);
     Processe_SetExitStatus(ExitStatus::Fatal);
     Processe_Exit();
