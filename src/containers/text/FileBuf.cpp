@@ -35,17 +35,11 @@ bool Refill(FileBuf& buffer) {
     return true;
 }
 
-char* FindTab(char* from, const char* end) {
-    return static_cast<char*>(std::memchr(from, '\t', static_cast<std::size_t>(end - from)));
-}
-
-// Room for one element.
-void MakeRoom(FileBuf& buffer) {
+void Put(FileBuf& buffer, const void* bytes, std::size_t count) {
     FileIO_ioError = ioNone;
-    if (buffer.index < buffer.filled) return;
-    FileIO_Write(buffer.file, buffer.bytes.data(), buffer.index);
-    buffer.start += static_cast<double>(buffer.index);
-    buffer.index = 0;
+    if (buffer.index + count > buffer.filled) FileBuf_EndWrite(buffer);
+    std::memcpy(buffer.bytes.data() + buffer.index, bytes, count);
+    buffer.index += count;
 }
 
 } // namespace
@@ -71,22 +65,23 @@ void FileBuf_StartRead(FileBuf& buffer, FileIO file, std::size_t elementSize) {
 }
 
 char FileBuf_ReadCh(FileBuf& buffer) {
-    if (buffer.index == buffer.filled) {
-        if (!Refill(buffer)) return '\n';
-        char* const end = buffer.bytes.data() + buffer.filled;
-        for (char* tab = buffer.bytes.data(); (tab = FindTab(tab, end)); *tab = ' ') {
-        }
-    }
+    if (buffer.index == buffer.filled && !Refill(buffer)) return '\n';
     FileIO_ioError = ioNone;
-    return buffer.bytes[buffer.index++];
+    const char c = buffer.bytes[buffer.index++];
+    return c == '\t' ? ' ' : c;
 }
 
 void FileBuf_Read(FileBuf& buffer, void* element) {
     FileIO_ioError = ioNone;
-    if (buffer.index == buffer.filled && !Refill(buffer)) return;
-    const std::size_t size = std::min(buffer.elementSize, buffer.filled - buffer.index);
-    std::memcpy(element, buffer.bytes.data() + buffer.index, size);
-    buffer.index += size;
+    char* to = static_cast<char*>(element);
+    for (std::size_t left = buffer.elementSize; left > 0;) { // characters before it may have split it
+        if (buffer.index == buffer.filled && !Refill(buffer)) return;
+        const std::size_t size = std::min(left, buffer.filled - buffer.index);
+        std::memcpy(to, buffer.bytes.data() + buffer.index, size);
+        buffer.index += size;
+        to += size;
+        left -= size;
+    }
 }
 
 void FileBuf_EndRead(FileBuf&) {}
@@ -98,14 +93,11 @@ void FileBuf_StartWrite(FileBuf& buffer, FileIO file, std::size_t elementSize) {
 }
 
 void FileBuf_WriteCh(FileBuf& buffer, char c) {
-    MakeRoom(buffer);
-    buffer.bytes[buffer.index++] = c;
+    Put(buffer, &c, 1);
 }
 
 void FileBuf_Write(FileBuf& buffer, const void* element) {
-    MakeRoom(buffer);
-    std::memcpy(buffer.bytes.data() + buffer.index, element, buffer.elementSize);
-    buffer.index += buffer.elementSize;
+    Put(buffer, element, buffer.elementSize);
 }
 
 void FileBuf_EndWrite(FileBuf& buffer) {
