@@ -444,11 +444,13 @@ void SImage_RemoveTmpFiles() {
 void SImage_Remove(std::string_view name, std::string_view options) {
     name = UpToNul(name);
     std::string suffix(SFilMisc_SuffixOf(name));
-    if (suffix.empty() && name.size() > 4 && name[name.size() - 4] == '-') // "picture-RCL"
-        suffix.append(".").append(name.substr(name.size() - 3));
     const auto begins = [&](std::string_view text) {
         return suffix.size() >= text.size() && strncasecmp(suffix.c_str(), text.data(), text.size()) == 0;
     };
+    if (suffix.empty() && name.size() > 4 && name[name.size() - 4] == '-') { // "picture-RCL"
+        suffix.append(".").append(name.substr(name.size() - 3));
+        if (!begins(".rc") && !begins(".lc")) suffix.clear();
+    }
     const SImageFormatCode code = suffix == ".pre" || suffix == ".idx"  ? Stork
                                   : begins(".rc")                       ? NgsCT
                                   : begins(".lc") || begins(".eb")      ? NgsLW

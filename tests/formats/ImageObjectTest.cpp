@@ -121,6 +121,15 @@ TEST(SImage, GivesNewFilesTheirNamesAtTheClose) {
     EXPECT_TRUE(fs::exists("b.qtf"));
 }
 
+TEST(SImage, RemovesTheNamedFileAndNoOther) {
+    for (const std::string suffix : {"oct", "olw", "pre", "idx", "vct", "vlw", "eb1", "tif"}) {
+        for (const char* separator : {"-", "."}) WriteFile("issue" + (separator + suffix), "");
+        SImage_Remove("issue-" + suffix, "");
+        EXPECT_FALSE(fs::exists("issue-" + suffix));
+        EXPECT_TRUE(fs::exists("issue." + suffix));
+    }
+}
+
 PROGRAM(IsEndedWhileItWritesAnImage) {
     fs::create_directory("out");
     const auto image = Create("out/a.qtf");
