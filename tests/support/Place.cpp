@@ -1,5 +1,7 @@
 #include "support/Place.h"
 
+#include "support/SmallDisk.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -62,6 +64,7 @@ void MakePlace() {
 }
 
 void RemovePlace() {
+    for (const std::string& disk : mountedDisks) umount2(disk.c_str(), MNT_DETACH);
     std::error_code ignored; // a child may still be writing there
     if (!root.empty()) fs::remove_all(root, ignored);
     root.clear();
