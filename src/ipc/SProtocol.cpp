@@ -403,6 +403,7 @@ void SProtocol_DumpError(std::string_view text, std::string_view detail) {
     if (!errorLog) {
         errorLog = SLog_UseFullpath("/tmp/" + program + ".protocol.errors").release();
         SLog_SetLockMode(errorLog, SLogLock::None);
+        SLog_RefuseLinks(errorLog);
     }
     SLog_WriteDT(errorLog, message);
 }

@@ -357,6 +357,17 @@ TEST(HellSCSI, RaisesFailuresAndNotesEnds) {
     EXPECT_FALSE(HellSCSI_OpenJob(connection, ""));
 }
 
+TEST(HellTools, ReportsButNotBehindALink) {
+    if (!MountOwnTmp()) GTEST_SKIP() << "no disk can be mounted";
+    DebugInt(7, "size");
+    DebugOut("text");
+    EXPECT_EQ(Contents("/tmp/report"), "size \t=>\t 7\ntext\n");
+    std::filesystem::rename("/tmp/report", "/tmp/precious");
+    std::filesystem::create_symlink("precious", "/tmp/report");
+    DebugOut("more");
+    EXPECT_EQ(Contents("/tmp/precious"), "size \t=>\t 7\ntext\n");
+}
+
 TEST(HellTools, SwapFieldByField) {
     std::string entries = "abcdefghijkl";
     swapQLFLineDir(BytesOut(entries));

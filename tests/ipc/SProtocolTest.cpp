@@ -2,6 +2,8 @@
 
 #include "base/files/DirAcces.h"
 #include "ipc/SEvent.h"
+#include "support/Files.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -34,7 +36,20 @@ TEST(SProtocol, KnowsItsRequests) {
     EXPECT_TRUE(SProtocol_HasAsynchronousRequests(protocol));
 }
 
+TEST(SProtocol, ReportsErrorsButNotBehindALink) {
+    if (!MountOwnTmp()) GTEST_SKIP() << "no disk can be mounted";
+    const std::string log = "/tmp/test_ipc.protocol.errors";
+    std::filesystem::create_symlink(std::filesystem::absolute("precious"), log);
+    WriteFile("precious", "data");
+    SProtocol_DumpError("text", "");
+    EXPECT_EQ(ReadFile("precious"), "data");
+    std::filesystem::remove(log);
+    SProtocol_DumpError("text", "detail");
+    EXPECT_TRUE(ReadFile(log).ends_with(" text: detail\n"));
+}
+
 TEST(SProtocol, ChecksParameters) {
+    MountOwnTmp(); // for the log
     const Owned<SProtocol> protocol = SProtocol_Create(1, 1024, "");
     const auto standard = [&](SProtocolStdRequest type) { return SProtocol_GetStdRequest(protocol, type); };
     const SProtocolRequest* const clientId = standard(SProtocolStdRequest::ClientId);

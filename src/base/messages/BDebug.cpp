@@ -18,10 +18,11 @@ constinit BFileIO output;
 constinit int owner = 0; // the process that opened the file
 
 BFileIO Ready() {
-    if (owner == Processe_GetPID()) return output;
+    if (output == BFileIO_StdErr() || owner == Processe_GetPID()) return output;
     if (output) BFileIO_Close(output);
-    owner = Processe_GetPID();
-    output = BFileIO_Create(DebugFileName() + ".B", FileAccessMode::Write);
+    output = DebugFileCreateBuffered(DebugFileName() + ".B");
+    owner = output ? Processe_GetPID() : 0;
+    if (!output) output = BFileIO_StdErr();
     BOutIn_WriteStringLn(output, "Starting logfile at " + DebugStamp());
     return output;
 }
@@ -74,12 +75,12 @@ void BDebug_Flush() {
 }
 
 void BDebug_StopLogging() {
-    if (!output) return;
+    if (owner == 0) return;
     BOutIn_WriteStringLn(output, "Stop logging again at " + DebugStamp());
     BDebug_Terminate();
 }
 
 void BDebug_Terminate() {
-    if (output) BFileIO_Close(output);
+    if (owner != 0) BFileIO_Close(output);
     owner = 0;
 }

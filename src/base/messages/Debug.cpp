@@ -23,8 +23,8 @@ constinit int owner = 0; // the process that opened the file
 FileIO Ready() {
     if (output == FileIO_stdout || output == FileIO_stderr || owner == Processe_GetPID()) return output;
     if (output) FileIO_Close(output);
-    owner = Processe_GetPID();
-    output = FileIO_Create(DebugFileName(), FileAccessMode::Write);
+    output = DebugFileCreate(DebugFileName());
+    owner = output ? Processe_GetPID() : 0;
     if (!output) output = FileIO_stderr;
     OutIn_WriteStringLn(output, "Starting logfile at " + DebugStamp());
     return output;

@@ -6,10 +6,24 @@
 #include "base/process/Utility.h"
 #include "base/texts/SPrintf.h"
 
+#include <fcntl.h>
+
 std::string DebugFileName() {
     std::string name = "/tmp/debuglog.";
     if (const char* program = Argument_Seek(0); program && *program) name += Argument_GetBinaryName() + ".";
     return name + std::to_string(Processe_GetPID());
+}
+
+FileIO DebugFileCreate(std::string_view path) {
+    constexpr int flags = O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC;
+    const int descriptor = open(std::string(path).c_str(), flags, 0666);
+    if (descriptor >= 0) FileIO_SetOpen(descriptor, FileAccessMode::Write, true);
+    return FileIO_IntToFile(descriptor);
+}
+
+BFileIO DebugFileCreateBuffered(std::string_view path) {
+    const FileIO file = DebugFileCreate(path);
+    return file ? BFileIO_FileDescOpen(file.descriptor, FileAccessMode::Write) : BFileIO{};
 }
 
 std::string DebugStamp() {

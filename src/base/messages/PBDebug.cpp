@@ -4,6 +4,7 @@
 #include "base/files/BOutIn.h"
 #include "base/files/DirAcces.h"
 #include "base/files/SFilMisc.h"
+#include "base/messages/DebugFile.h"
 #include "base/messages/Messages.h"
 #include "base/process/Argument.h"
 #include "base/process/Processe.h"
@@ -40,10 +41,8 @@ void WriteLine(double milliseconds, std::string_view text) {
     const std::string date = TextOf(seconds, "%d-%b-%Y"), time = TextOf(seconds, "%H:%M:%S");
     ErrorLevel level;
     if (!callTimes) {
-        callTimes =
-            BFileIO_Create(InTmp(SPrintf_Format("%s-%d-%s-%s-call-times.log", Argument_GetBinaryName(),
-                                                Processe_GetPID(), date, time)),
-                           FileAccessMode::Write);
+        callTimes = DebugFileCreateBuffered(InTmp(SPrintf_Format(
+            "%s-%d-%s-%s-call-times.log", Argument_GetBinaryName(), Processe_GetPID(), date, time)));
     }
     if (!callTimes) return;
     BOutIn_WriteStringLn(callTimes, SPrintf_Format("%s %s  ", date, time).append(text));
@@ -93,6 +92,8 @@ int PBDebug_StartTrace(std::string_view tag) {
     const std::string command = SPrintf_Format(" ( lsof -p %d >%s & ) ; strace -p %d -s 128 -tt -T 2>%s",
                                                traced, ShellQuote(openFiles), traced, ShellQuote(trace));
     ErrorLevel level;
+    for (const std::string& name : {openFiles, trace}) // the shell would write behind a link
+        if (!FileIO_Guard(FileIO_CreatePrivate(name))) return -1;
     const int child = Processe_Fork();
     if (child == 0) {
         Processe_SetPGrp();

@@ -1,5 +1,6 @@
 #include "base/messages/SLog.h"
 
+#include "base/files/BFileIO.h"
 #include "base/files/DirAcces.h"
 #include "base/files/FileIO.h"
 #include "base/files/SFilMisc.h"
@@ -11,7 +12,6 @@
 #include <cerrno>
 #include <ctime>
 #include <fcntl.h>
-#include <fstream>
 #include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -23,6 +23,7 @@ struct SLog {
     double lastLine = -1;
     std::string buffered = {}; // whole lines
     SLogLock lock = SLogLock::Both;
+    bool refusesLinks = false;
 };
 
 namespace {
@@ -44,7 +45,8 @@ enum class Purpose { Read, Append, Patch }; // reading doesn't create the file
 // The log while it is open: reserved, locked, and with all errors ignored.
 class Session {
 public:
-    Session(const SLog& log, Purpose purpose) : path_(log.path), purpose_(purpose) {
+    Session(const SLog& log, Purpose purpose)
+        : path_(log.path), purpose_(purpose), refusesLinks_(log.refusesLinks) {
         if (Has(log.lock, SLogLock::ResourceManager) && reserver.reserve && !reserve()) return;
         level_.emplace();
         open();
@@ -71,7 +73,8 @@ private:
     }
 
     void open() {
-        const int flags = O_RDWR | O_CLOEXEC | (purpose_ == Purpose::Append ? O_APPEND : 0);
+        const int flags = O_RDWR | O_CLOEXEC | (purpose_ == Purpose::Append ? O_APPEND : 0) |
+                          (refusesLinks_ ? O_NOFOLLOW : 0);
         int descriptor = ::open(path_.c_str(), flags);
         if (descriptor < 0 && errno == ENOENT && purpose_ != Purpose::Read) {
             descriptor = ::open(path_.c_str(), flags | O_CREAT, 0666);
@@ -104,6 +107,7 @@ private:
 
     const std::string& path_;
     Purpose purpose_;
+    bool refusesLinks_;
     std::string reservation_;
     std::optional<ErrorLevel> level_;
 };
@@ -174,16 +178,19 @@ bool Write(FileIO file, std::string_view text) {
 template <class Keep>
 std::optional<std::size_t> Rewrite(const SLog& log, const Session& session, std::int64_t start, Keep keep) {
     const std::string temporary = log.path + ".tmp";
-    std::ofstream output(temporary, std::ios::binary | std::ios::trunc);
+    const FileIO file = FileIO_CreatePrivate(temporary);
+    BFileIO output = file ? BFileIO_FileDescOpen(file.descriptor, FileAccessMode::Write) : BFileIO{};
+    if (!output) return std::nullopt;
     std::size_t count = 0;
     Lines lines(session.file, start);
-    for (std::string_view line; output && lines.read(line);) {
+    for (std::string_view line; lines.read(line);) {
         if (!keep(line)) continue;
-        output << line << '\n';
+        BFileIO_Write(output, line.data(), line.size());
+        BFileIO_WriteChar(output, '\n');
         ++count;
     }
-    output.close();
-    if (output && !lines.failed()) {
+    BFileIO_Close(output);
+    if (BFileIO_ioError == ioNone && !lines.failed()) {
         DirAcces_ChMod(temporary, 0666);
         DirAcces_AtomicRename(temporary, log.path);
         if (DirAcces_dirError == dirNone) return count;
@@ -259,6 +266,10 @@ void SLog_IncludeSeconds(SLog* log) {
 
 void SLog_SetLockMode(SLog* log, SLogLock mode) {
     if (log) log->lock = mode;
+}
+
+void SLog_RefuseLinks(SLog* log) {
+    if (log) log->refusesLinks = true;
 }
 
 void SLog_SetNextMarker(SLog* log, std::uint32_t category, std::uint32_t kind) {

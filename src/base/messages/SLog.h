@@ -25,6 +25,7 @@ void SLog_Destroy(Owned<SLog>& log);
 
 void SLog_IncludeSeconds(SLog* log);             // in the stamps of later lines
 void SLog_SetLockMode(SLog* log, SLogLock mode); // Both, until it is set
+void SLog_RefuseLinks(SLog* log);                // where everybody may plant one
 void SLog_SetNextMarker(SLog* log, std::uint32_t category, std::uint32_t kind); // 1 to 4, 1 to 9
 void SLog_ResetMarker(SLog* log);
 

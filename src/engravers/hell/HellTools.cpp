@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fcntl.h>
 #include <string>
 
 namespace hell {
@@ -24,7 +25,8 @@ void SwapRecords(std::span<std::byte> bytes, std::initializer_list<std::size_t> 
 void DebugOut(std::string_view text) {
     const char* const path = "/tmp/report";
     const std::string line(text);
-    std::FILE* file = std::fopen(path, "ae");
+    const int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW; // everybody may plant a link
+    std::FILE* file = fdopen(open(path, flags, 0666), "a");
     if (!file) {
         std::fprintf(stderr, "%s konnte nicht erzeugt werden\n", path);
         return;

@@ -2,6 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/files/OutIn.h"
+#include "base/messages/DebugFile.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/SPrintf.h"
@@ -11,9 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <fcntl.h>
 #include <limits>
-#include <unistd.h>
 
 namespace {
 
@@ -110,14 +109,13 @@ std::string ValueText(const TitTag& tag, std::size_t index) {
     return digits;
 }
 
-// Others may write to that directory, so a link is not followed.
 void SaveColourTable(const TitTag& tag, ByteOrder order) {
     const std::string path = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "color.tab");
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666);
     const std::vector<std::uint8_t> bytes = BytesOf(tag, order);
-    if (file < 0 || write(file, bytes.data(), bytes.size()) != std::ssize(bytes))
-        Print("Warning: " + path + " not written!");
-    if (file >= 0) close(file);
+    const ErrorLevel level;
+    const FileIO_Guard file(DebugFileCreate(path));
+    if (file) FileIO_Write(file, bytes.data(), bytes.size());
+    if (!file || FileIO_ioError != ioNone) Print("Warning: " + path + " not written!");
 }
 
 void Dump(const TitTag& tag, ByteOrder order) {

@@ -4,7 +4,9 @@
 #include "base/messages/PBDebug.h"
 #include "base/process/Processe.h"
 #include "base/process/Utility.h"
+#include "support/Files.h"
 #include "support/Programs.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -77,6 +79,26 @@ Stopp logging again at  \[.{12}\]
     expectMatch(take(name + std::to_string(child.pid()) + ".B"), R"(Starting logfile at  \[.{12}\] 
 -1Stop logging again at  \[.{12}\] 
 )");
+}
+
+PROGRAM(FindsPlantedLinks) {
+    for (const char* ending : {"", ".B"})
+        fs::create_symlink(fs::absolute("precious"),
+                           "/tmp/debuglog.FindsPlantedLinks." + std::to_string(getpid()) + ending);
+    Debug_WriteStringLn("text");
+    BDebug_WriteString("buffered");
+    Debug_StopLogging();
+    BDebug_StopLogging();
+    std::fputs(" end", stderr);
+}
+
+TEST(Debug, DoesNotWriteBehindLinks) {
+    if (!MountOwnTmp()) GTEST_SKIP() << "no disk can be mounted";
+    WriteFile("precious", "data");
+    Child child("FindsPlantedLinks");
+    EXPECT_EQ(child.status(), 0);
+    EXPECT_TRUE(child.errors().ends_with("buffered end")) << child.errors();
+    EXPECT_EQ(ReadFile("precious"), "data");
 }
 
 PROGRAM(WritesToAStream) {

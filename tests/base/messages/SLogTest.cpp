@@ -70,6 +70,15 @@ TEST(SLog, WritesDatedAndMarkedLines) {
     SLog_WriteRaw(log, "lost"); // without a word
 }
 
+TEST(SLog, FollowsALinkOnlyWhereNobodyElseMayPlantOne) {
+    fs::create_symlink("target", file);
+    Owned<SLog> log = SLog_UseFullpath(file);
+    SLog_WriteRaw(log, "one");
+    SLog_RefuseLinks(log);
+    SLog_WriteRaw(log, "two");
+    EXPECT_EQ(contents(), "one\n");
+}
+
 TEST(SLog, PatchesALineInItsPlace) {
     Owned<SLog> log = SLog_UseFullpath(file);
     SLog_WriteRaw(log, "job 1: 10 %");

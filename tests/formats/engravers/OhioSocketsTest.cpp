@@ -50,6 +50,24 @@ TEST_F(SIosocks, RendersAChannelForEachLayout) {
     EXPECT_EQ(options, "");
 }
 
+TEST_F(SIosocks, KeepsTheRenderersWordsButNotBehindALink) {
+    if (!MountOwnTmp()) GTEST_SKIP() << "no disk can be mounted";
+    const std::filesystem::path renderer =
+        DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin/Quobrant");
+    std::filesystem::remove(renderer);
+    Put(renderer, "#!/bin/sh\necho words\nexec " STAND_INS "/Quobrant \"$@\"\n");
+    std::filesystem::permissions(renderer, std::filesystem::perms(0755));
+    Put("1.size", "40 30");
+    const std::string log = "/tmp/oeemsg.txt";
+    EXPECT_TRUE(Open("1")) << Reasons();
+    EXPECT_EQ(Contents(log), "words\n");
+
+    Put("precious", "data"); // another one's, so that it can't be removed
+    ASSERT_EQ(mount("precious", log.c_str(), nullptr, MS_BIND, nullptr), 0);
+    EXPECT_TRUE(Open("1")) << Reasons();
+    EXPECT_EQ(Contents("precious"), "data");
+}
+
 TEST_F(SIosocks, StartsAnewOnlyForAnotherWindow) {
     Put("0.size", "40 30 5");
     const auto image = Open("0");

@@ -4,6 +4,7 @@
 // The renderers run for one window: some columns, from a row to the bottom. Any other span starts them anew.
 #include "base/FunctionRef.h"
 #include "base/files/DirAcces.h"
+#include "base/files/FileIO.h"
 #include "base/messages/Debug.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
@@ -42,6 +43,15 @@ struct Size {
 
 void Trace(std::string_view line) {
     if (Debug_debug) Debug_WriteStringLn(line);
+}
+
+// For what the renderer says. The shell would write behind a link that somebody has planted.
+std::string_view MessageLog() {
+    constexpr std::string_view path = "/tmp/oeemsg.txt";
+    const ErrorLevel level;
+    if (!FileIO_Guard(FileIO_CreatePrivate(path))) return "/dev/null";
+    DirAcces_ChMod(path, 0644);
+    return path;
 }
 
 bool Fail(std::uint8_t code, const Layout& layout) {
@@ -118,8 +128,7 @@ public:
         for (const Layout& layout : layouts) {
             if (layout.number < 0) continue;
             auto size = ReceiveHeader(
-                Start(SPrintf_Format("rm -f /tmp/oeemsg.txt; (%s) < /dev/null >> /tmp/oeemsg.txt 2>&1 &",
-                                     Command(image, layout))));
+                Start(SPrintf_Format("(%s) < /dev/null >> %s 2>&1 &", Command(image, layout), MessageLog())));
             if (!size) return Fail(imgOpenFailed, layout);
             size->height = HeightOf(layout, size->height, image.linesCMx);
             if (!common) common = size;

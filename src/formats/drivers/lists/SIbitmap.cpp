@@ -2,6 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/files/SFilMisc.h"
+#include "base/messages/DebugFile.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
 #include "formats/drivers/Drivers.h"
@@ -11,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <sys/stat.h>
 #include <vector>
 
 namespace {
@@ -249,9 +251,9 @@ bool OpenMontage(SImage& image, Log& log) {
 void Save(const Log& log) {
     const ErrorLevel level;
     const std::string path = DirAcces_IncludeSpecialPath(SpecialPath::Temporary, "SIbitmap_LOG.txt");
-    const FileIO_Guard file(FileIO_Create(path, FileAccessMode::Write));
+    const FileIO_Guard file(DebugFileCreate(path));
     if (!file) return;
-    DirAcces_ChMod(path, 0666);
+    fchmod(FileIO_FileToInt(file), 0666);
     FileIO_Write(file, log.text.data(), log.text.size());
 }
 

@@ -98,6 +98,16 @@ TEST(BitmapMontage, LogsWhatItLeavesOutOrRefuses) {
     }
 }
 
+TEST(BitmapMontage, LogsNothingBehindALink) {
+    WriteFile("precious", "data");
+    fs::permissions("precious", fs::perms(0600));
+    fs::create_symlink(fs::absolute("precious"), std::string(std::getenv("TMP")) + "/SIbitmap_LOG.txt");
+    MakeMontage("a.bmf", {10, 10, 1, 10, 10});
+    EXPECT_EQ(LoadPicture("a.bmf").width, 10);
+    EXPECT_EQ(ReadFile("precious"), "data");
+    EXPECT_EQ(fs::status("precious").permissions(), fs::perms(0600));
+}
+
 TEST(BitmapMontage, RemovesTheBitmapsBesideIt) {
     fs::create_directory("d_hi");
     for (const char* name : {"b.tif", "d_hi/a_lo.tif", "d_hi/a_hi.tif", "d_hi/b.tif", "d_hi/c_hi.tif"})
