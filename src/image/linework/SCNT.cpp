@@ -62,7 +62,7 @@ struct SCNT {
     bool failed = false;  // a write
 
     Owned<ShrScan> stored, assembled; // a line as it was read, and as it will be written
-    std::vector<std::uint8_t> bytes;
+    std::vector<std::uint8_t> bytes, older;
 
     std::int64_t dataStart() const { return directoryStart + entrySize * lines; }
 };
@@ -87,7 +87,7 @@ std::size_t ReadAt(SCNT& file, std::int64_t position, BytesOut bytes) {
     return FileIO_bytesTransferred;
 }
 
-bool WriteAt(SCNT& file, std::int64_t position, BytesIn bytes) {
+bool Store(SCNT& file, std::int64_t position, BytesIn bytes) {
     ErrorLevel level;
     FileIO_Seek64(file.file, position, SeekOrigin::Start);
     if (FileIO_ioError == ioNone) FileIO_Write(file.file, bytes.data(), bytes.size());
@@ -95,7 +95,11 @@ bool WriteAt(SCNT& file, std::int64_t position, BytesIn bytes) {
     level.End();
     file.fileSize = std::max(file.fileSize, position + std::ssize(bytes));
     file.failed = file.failed || !written;
-    return written || Fail(file, SCNTError::CannotWrite);
+    return written;
+}
+
+bool WriteAt(SCNT& file, std::int64_t position, BytesIn bytes) {
+    return Store(file, position, bytes) || Fail(file, SCNTError::CannotWrite);
 }
 
 template <class T> void Put(std::uint8_t*& at, T value) {
@@ -208,6 +212,17 @@ void Release(SCNT& file, const Slot& slot) {
     if (block != blocks.begin()) joinNext(std::prev(block));
 }
 
+// Out of the free block around it.
+void Occupy(SCNT& file, const Slot& slot) {
+    if (settings.noFreeList || slot.size == 0) return;
+    auto& blocks = file.freeBlocks;
+    const auto block = std::prev(blocks.upper_bound(slot.start));
+    const std::int64_t end = slot.start + slot.size, blockEnd = block->first + block->second;
+    if (blockEnd > end) blocks[end] = blockEnd - end;
+    block->second = slot.start - block->first;
+    if (block->second == 0) blocks.erase(block);
+}
+
 auto FirstFit(SCNT& file, std::int64_t size) {
     return std::ranges::find_if(file.freeBlocks, [&](const auto& block) {
         return block.second >= size && block.second < size + 9999999;
@@ -216,22 +231,15 @@ auto FirstFit(SCNT& file, std::int64_t size) {
 
 bool Enlarge(SCNT& file, Slot& slot, std::int64_t needed) {
     const std::int64_t size = (needed + file.granule - 1) / file.granule * file.granule;
-    if (file.end + size <= largestFile) {
-        Release(file, slot);
-    } else { // only a free block will do, and without one the line stays where it is
-        auto before = file.freeBlocks;
-        Release(file, slot);
-        if (FirstFit(file, size) == file.freeBlocks.end()) {
-            file.freeBlocks = std::move(before);
-            return Fail(file, SCNTError::CannotWrite);
-        }
-    }
+    Release(file, slot);
     if (const auto block = FirstFit(file, size); block != file.freeBlocks.end()) {
         slot = {block->first, size};
-        if (block->second > size) file.freeBlocks[block->first + size] = block->second - size;
-        file.freeBlocks.erase(block);
-    } else {
+        Occupy(file, slot);
+    } else if (file.end + size <= largestFile) {
         slot = {std::exchange(file.end, file.end + size), size};
+    } else {
+        Occupy(file, slot);
+        return false;
     }
     return true;
 }
@@ -291,24 +299,42 @@ bool Decode(std::span<const std::uint8_t> bytes, bool newStyle, ShrScan& line) {
     return ShrScan_BigSanityCheck(&line);
 }
 
+void ReadSlot(SCNT& file, const Slot& slot, std::vector<std::uint8_t>& bytes) {
+    bytes.resize(
+        static_cast<std::size_t>(std::clamp<std::int64_t>(file.fileSize - slot.start, 0, slot.size)));
+    bytes.resize(ReadAt(file, slot.start, bytes));
+}
+
 // Into file.stored, which is empty when the line is damaged.
 void ReadLine(SCNT& file, std::int32_t y) {
     const Slot& slot = file.slots[static_cast<std::size_t>(y)];
-    file.bytes.resize(
-        static_cast<std::size_t>(std::clamp<std::int64_t>(file.fileSize - slot.start, 0, slot.size)));
-    if (Decode(std::span(file.bytes).first(ReadAt(file, slot.start, file.bytes)), slot.newStyle,
-               *file.stored))
-        return;
+    ReadSlot(file, slot, file.bytes);
+    if (Decode(file.bytes, slot.newStyle, *file.stored)) return;
     Report("CNT internal format error!");
     ShrScan_Erase(file.stored);
 }
 
+// A line that can't be written stays what it was.
 bool WriteLine(SCNT& file, std::int32_t y, const ShrScan& line) {
     Encode(line, file.bytes);
     Slot& slot = file.slots[static_cast<std::size_t>(y)];
-    if (std::ssize(file.bytes) > slot.size && !Enlarge(file, slot, std::ssize(file.bytes))) return false;
-    if (!std::exchange(slot.newStyle, true)) file.changed = true;
-    return WriteAt(file, slot.start, file.bytes);
+    const Slot old = slot;
+    const std::int64_t end = file.end;
+    if (std::ssize(file.bytes) > slot.size && !Enlarge(file, slot, std::ssize(file.bytes)))
+        return Fail(file, SCNTError::CannotWrite);
+    ReadSlot(file, old, file.older); // the new slot may lie over it
+    if (Store(file, slot.start, file.bytes)) {
+        if (!std::exchange(slot.newStyle, true)) file.changed = true;
+        return true;
+    }
+    Store(file, old.start, file.older);
+    if (slot.start != old.start || slot.size != old.size) {
+        if (file.end == end) Release(file, slot);
+        file.end = end;
+        Occupy(file, old);
+        slot = old;
+    }
+    return Fail(file, SCNTError::CannotWrite);
 }
 
 bool Append(const SCNT& file, ShrScan& scan, const ShrScan& line, std::int64_t start, std::int64_t end) {

@@ -128,3 +128,31 @@ TEST(ContourFile, TellsOfAFullDiskAndOfTwoGigabytes) {
     SCNT_Close(file);
     EXPECT_EQ(SCNT_error, SCNTError::CannotWrite);
 }
+
+TEST(ContourFile, LinesThatCannotBeWrittenStayWhatTheyWere) {
+    if (!MountSmallDisk("disk", "size=1200k")) GTEST_SKIP() << "no disk can be mounted";
+    constexpr int width = 900, lines = 9;
+    std::mt19937 random(1);
+    std::vector<HRLine> image(lines, HRLine(width, 0));
+    const ErrorLevel level;
+    auto file = SCNT_Create("disk/a", width, lines, 1, 120, 120);
+    ASSERT_TRUE(file);
+    int failures = 0;
+    for (int round = 1; round <= 120; ++round) {
+        const int y = int(random() % lines);
+        const HRLine line = RandomHRLine(random, width, std::size_t{1} << random() % 9);
+        SCNT_PutScan(file, 0, y, width, *HRScanOf(line, true));
+        if (SCNT_error == SCNTError::None)
+            image[y] = line;
+        else
+            ++failures;
+        ASSERT_TRUE(Read(file, 0, y, width) == image[y]) << round;
+        if (round % 20 != 0) continue;
+        SCNT_Close(file);
+        file = SCNT_Open("disk/a");
+        ASSERT_TRUE(file);
+        for (int i = 0; i < lines; ++i) ASSERT_TRUE(Read(file, 0, i, width) == image[i]) << round << " " << i;
+    }
+    EXPECT_GT(failures, 10);
+    EXPECT_LT(failures, 100);
+}
