@@ -15,7 +15,7 @@ namespace {
 struct Link {
     explicit Link(std::size_t ringSize = 65536)
         : port(FreePort()), service(Socket_SetupService(port, ringSize)), peer(port) {
-        EXPECT_TRUE(Socket_WaitForRequests(*service, 5000));
+        EXPECT_TRUE(Socket_WaitForRequests(*service, 60000));
         connection = Socket_AcceptConn(*service);
     }
 

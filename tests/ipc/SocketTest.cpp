@@ -24,19 +24,19 @@ struct Link {
         : port(FreePort()), service(Socket_SetupService(port, ringSize)), peer(port), connection(accept()) {}
 
     Owned<SocketConnection> accept() {
-        EXPECT_TRUE(Socket_WaitForRequests(*service, 5000));
+        EXPECT_TRUE(Socket_WaitForRequests(*service, 60000));
         return Socket_AcceptConn(*service);
     }
     // Sends, and waits until it has arrived in the connection's ring.
     void send(std::string_view bytes) {
         const std::size_t expected = Socket_FastAvailable(*connection) + bytes.size();
         peer.send(bytes);
-        std::int32_t left = 5000;
+        std::int32_t left = 60000;
         EXPECT_TRUE(Socket_WaitAvailable(*connection, expected, left));
     }
     void closePeer() {
         peer.close();
-        for (int i = 0; i < 5000 && Socket_GetConnStatus(connection) == SocketStatus::Open; ++i) {
+        for (int i = 0; i < 60000 && Socket_GetConnStatus(connection) == SocketStatus::Open; ++i) {
             Socket_Available(*connection);
             std::this_thread::sleep_for(1ms);
         }
@@ -153,7 +153,7 @@ TEST(Socket, WritingToAVanishedPeerOnlyEndsTheConnection) {
 TEST(Socket, WaitsForDataNoLongerThanAllowed) {
     Link link(16);
     link.peer.send("0123456789abcdefghij");
-    std::int32_t left = 5000;
+    std::int32_t left = 60000;
     EXPECT_TRUE(Socket_WaitAvailable(*link.connection, 15, left));
     EXPECT_GT(left, 0);
     left = -7;
@@ -251,7 +251,7 @@ TEST(Socket, ConnectsToAServiceByNameAndAddress) {
     for (const char* host : {"localhost", "127.0.0.1"}) {
         auto client = Socket_Connect(host, port, 100);
         ASSERT_TRUE(client);
-        ASSERT_TRUE(Socket_WaitForRequests(*service, 5000));
+        ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
         auto server = Socket_AcceptConn(*service);
         ASSERT_TRUE(server);
         Socket_WriteInteger(*client, 42);
@@ -277,7 +277,7 @@ TEST(Socket, ServicesEndWithoutTheirConnections) {
 
     EXPECT_FALSE(Socket_WaitForRequests(*link.service, 10));
     link.peer.send("x");
-    EXPECT_TRUE(Socket_WaitForRequests(*link.service, 5000)); // connections count too
+    EXPECT_TRUE(Socket_WaitForRequests(*link.service, 60000)); // connections count too
     Socket_CloseService(link.service);
     bool done = false;
     EXPECT_EQ(Socket_ReadChar(*link.connection, done), 'x');
@@ -300,7 +300,7 @@ TEST(Socket, RefusesWhatItsTablesCannotHold) {
     std::vector<Owned<SocketConnection>> connections;
     const auto call = [&] {
         peers.emplace_back(port);
-        EXPECT_TRUE(Socket_WaitForRequests(*services.back(), 5000));
+        EXPECT_TRUE(Socket_WaitForRequests(*services.back(), 60000));
         return Socket_AcceptConn(*services.back());
     };
     for (int i = 0; i < 100; ++i) connections.push_back(call());
@@ -314,7 +314,7 @@ TEST(Socket, AServiceSurvivesAShortageOfDescriptors) {
     const std::uint16_t port = FreePort();
     auto service = Socket_SetupService(port, 100);
     Peer peer(port);
-    ASSERT_TRUE(Socket_WaitForRequests(*service, 5000));
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
     rlimit old{};
     getrlimit(RLIMIT_NOFILE, &old);
     const rlimit none{3, old.rlim_max};

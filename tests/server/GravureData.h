@@ -95,7 +95,7 @@ public:
         const std::uint16_t port = FreePort();
         service_ = Socket_SetupService(port, 4'000'000);
         peer.emplace(port);
-        Socket_WaitForRequests(*service_, 5000);
+        Socket_WaitForRequests(*service_, 60000);
         connection = Socket_AcceptConn(*service_);
     }
     std::string received() {

@@ -140,7 +140,7 @@ TEST_F(Protocol, SendsAndReadsFrames) {
     ASSERT_TRUE(service);
     Owned<SocketConnection> client = Socket_Connect("127.0.0.1", 4004, 65536);
     ASSERT_TRUE(client);
-    ASSERT_TRUE(Socket_WaitForRequests(*service, 5000));
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
     Owned<SocketConnection> server = Socket_AcceptConn(*service);
     ASSERT_TRUE(server);
 

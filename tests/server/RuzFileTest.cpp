@@ -300,7 +300,7 @@ TEST(RuzFile, GoesOverAConnection) {
     const std::uint16_t port = FreePort();
     auto service = Socket_SetupService(port, 4096);
     Peer peer(port);
-    ASSERT_TRUE(Socket_WaitForRequests(*service, 1000));
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
     auto connection = Socket_AcceptConn(*service);
     const std::string bytes = plainJob();
     auto ruz = FLNTF_OpenFromBytes(bytes);

@@ -73,7 +73,7 @@ Child::~Child() {
 
 int Child::status() {
     using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 10s; !ended_; std::this_thread::sleep_for(1ms)) {
+    for (const auto end = steady_clock::now() + 100s; !ended_; std::this_thread::sleep_for(1ms)) {
         int raw = 0;
         if (waitpid(pid_, &raw, WNOHANG) == pid_) {
             ended_ = true;

@@ -40,7 +40,7 @@ public:
     Child& operator=(const Child&) = delete;
 
     int pid() const { return pid_; }
-    int status(); // waits for its end: the exit status, the negative signal, or -1000 after ten seconds
+    int status(); // waits for its end: the exit status, the negative signal, or -1000 when it hangs
     std::string output();
     std::string errors();
     std::string runFile() const; // where it lies while the program runs

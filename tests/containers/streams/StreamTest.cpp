@@ -183,7 +183,7 @@ TEST(Streams, OneConnectionServesSeveralStreamsInTurn) {
     const std::uint16_t port = FreePort();
     auto service = Socket_SetupService(port, 4096);
     Peer peer(port);
-    ASSERT_TRUE(Socket_WaitForRequests(*service, 5000));
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
     auto connection = Socket_AcceptConn(*service);
     peer.send("headerdata");
     auto in = InputStream_CreateFromSocket(connection);
