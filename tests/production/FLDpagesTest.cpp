@@ -245,22 +245,34 @@ TEST(FLDpages, AreasShareAPassWhereTheirScreensAllow) {
 
 TEST(FLDpages, APartThatJoinsAPassIsScreenedAtItsResolution) {
     MakeOrder();
-    const Owned<LDpages> page = NewCylinder();
-    const FLGraSep separation = Place(page, 0, {}, {10, 1});
-    FLScreen screen;
-    FLScreen_SetHalftoneScreen(
-        screen,
-        SHlfScr_NewRasterSet({.resolution = {2000, 1000}, .outputResFactor = 2, .engrave3D = true}, {}));
-    FLAddInf_SetScreenById(FLDpages_GetAddInfo(page), separation, screen);
-    AddColour(*page, {1, 1, 2, 11});
-    AddColour(*page, {4, 1, 5, 11}); // in the way of the first one
-    const std::vector<FLRasterArea> areas = AreasOf(*page);
-    ASSERT_EQ(areas.size(), 1u);
-    ASSERT_EQ(areas[0].subAreas.size(), 3u);
-    for (const FLSubArea& subArea : areas[0].subAreas) {
-        FLScreenResolution image, output;
-        ASSERT_TRUE(FLScreen_QueryResolution(subArea.screen, false, {1, 1}, image, output, 40, 60));
-        EXPECT_TRUE(image.x == 1000 && image.y == 2000 && output.x == 2000 && output.y == 4000);
+    const SHlfScrDescriptor dots{.frequency = 48, .angle = 15};
+    const SHlfScr fine = SHlfScr_NewRasterSet(
+        {.resolution = {2000, 1000}, .outputResFactor = 2, .seamless = SHlfScrSeamless::AdjustResolution},
+        dots);
+    const SHlfScr coarse = SHlfScr_NewRasterSet({.resolution = {1200, 1500}}, dots);
+    // The parts outside the separations begin with the screen of either.
+    for (const auto& [upper, upperSet] : {std::pair(0u, &coarse), {1u, &coarse}, {0u, &fine}}) {
+        const Owned<LDpages> page = NewCylinder();
+        for (const auto& [channel, y, set] : {std::tuple(upper, 40.0, upperSet), {1 - upper, 1.0, &fine}}) {
+            FLScreen screen;
+            FLScreen_SetHalftoneScreen(screen, *set);
+            FLAddInf_SetScreenById(FLDpages_GetAddInfo(page), Place(page, channel, {}, {10, y}), screen);
+        }
+        AddColour(*page, {1, 1, 2, 11});
+        AddColour(*page, {4, 1, 5, 11}); // in the way of the other one
+        std::size_t subAreas = 0;
+        for (const FLRasterArea& area : AreasOf(*page)) {
+            for (const FLSubArea& subArea : area.subAreas) {
+                ++subAreas;
+                FLScreenResolution image, output;
+                ASSERT_TRUE(FLScreen_QueryResolution(subArea.screen, false, {1, 1}, image, output, 40, 60));
+                EXPECT_NEAR(image.x, area.imageResolution.x, 1e-6);
+                EXPECT_NEAR(image.y, area.imageResolution.y, 1e-6);
+                EXPECT_NEAR(output.x, area.outputResolution.x, 1e-6);
+                EXPECT_NEAR(output.y, area.outputResolution.y, 1e-6);
+            }
+        }
+        EXPECT_EQ(subAreas, 4u);
     }
 }
 

@@ -62,6 +62,8 @@ bool Compatible(const FLRasterArea& a, const FLRasterArea& b) {
 }
 
 void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model) {
+    area.adaptable = false;
+    if (Compatible(area, model)) return; // a seamless set might not find the same resolution again
     const FLScreenResolution image = model.imageResolution, output = model.outputResolution;
     for (FLSubArea& subArea : area.subAreas) {
         if (subArea.screen.type == FLScreenType::Halftone) // a set's x is the page's y
@@ -77,7 +79,6 @@ void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model) {
     area.imageResolution = model.imageResolution;
     area.outputResolution = model.outputResolution;
     area.layerCount = model.layerCount;
-    area.adaptable = false;
 }
 
 // An area that has joined another keeps its place, so that the indices hold, but has no sub-areas.
