@@ -55,6 +55,17 @@ bool IsName(ScannerSymbol symbol) {
     return symbol == Ident || symbol == KeyWord;
 }
 
+void Fail(std::string_view text, double position) {
+    if (!parser->failed) {
+        parser->failed = true;
+        parser->firstError = text;
+        parser->errorPosition = position;
+    }
+    SDataIO_error = SDataIOError::Syntax;
+    Messages_SupplyAdditionalInfo(text);
+    Messages_Error("SDataIO", 1);
+}
+
 // ---- Numbers ---------------------------------------------------------------------------------------
 
 struct SignedNumber {
@@ -217,6 +228,10 @@ bool Finish(Finish how, TextOut text) {
         if (how.close) FileIO_Close(file);
         text.set(Message(4));
         return false; // and SDataIO_error still tells why; the outer parse knows its own state
+    }
+    if (const auto& missing = SMacros_Missing()) {
+        parser->failed = false; // an error that was found stands behind it, and may come from it
+        Fail(SPrintf_Format(Message(109), missing->name), missing->position);
     }
     if (SMacros_unreadable) SDataIO_ParseError(Message(107));
     if (SMacros_unclosed && how.expectEnd) SDataIO_ParseError(Message(108));
@@ -460,14 +475,7 @@ void SDataIO_ReadNumber(double& value) {
 }
 
 void SDataIO_ParseError(std::string_view text) {
-    if (!parser->failed) {
-        parser->failed = true;
-        parser->firstError = text;
-        parser->errorPosition = SMacros_IsInInclude() ? -1 : Scanner_GetPos();
-    }
-    SDataIO_error = SDataIOError::Syntax;
-    Messages_SupplyAdditionalInfo(text);
-    Messages_Error("SDataIO", 1);
+    Fail(text, SMacros_IsInInclude() ? -1 : Scanner_GetPos());
 }
 
 void SDataIO_SyntaxErrorExpected(std::string_view what) {

@@ -64,6 +64,7 @@ struct Input {
     std::vector<Call> calls;
     std::unordered_map<SIdPoolId, Macro> macros;
     std::string includePath = "SDLLIB";
+    std::optional<SMacrosMissing> missing;
 };
 
 constinit Lasting<Input> input;
@@ -304,6 +305,13 @@ bool ExpandEnvironment(std::string& name) {
     return false;
 }
 
+// The reader goes on without it, and its caller must know.
+void Miss(std::string_view name, std::uint32_t code) {
+    if (!input->missing)
+        input->missing = {std::string(UpToNul(name)), SMacros_IsInInclude() ? -1 : SMacros_GetPos()};
+    Error(code);
+}
+
 void StartSource(FileIO file, char resume, std::size_t calls) {
     Source source{file, FileBuf_InitBuffer(4096), resume, calls};
     FileBuf_StartRead(*source.buffer, file, 1);
@@ -423,6 +431,7 @@ void SMacros_SetInput(FileIO file) {
     }
     input->sources.clear();
     input->calls.clear();
+    input->missing.reset();
     inString = declaring = SMacros_ended = SMacros_unreadable = SMacros_unclosed = false;
     expanded = included = 0;
     StartSource(file, ' ', 0);
@@ -497,24 +506,15 @@ void SMacros_GetString(TextOut text, char quote) {
 
 void SMacros_Include(std::string_view name) {
     std::string path(UpToNul(name));
-    if (!ExpandEnvironment(path)) {
-        Error(3);
-        return;
-    }
+    if (!ExpandEnvironment(path)) return Miss(name, 3);
     // A file that ends with an INCLUDE has already been left, so one that names itself there never nests.
-    if (input->sources.size() > mostIncludes || included == mostIncluded) {
-        Error(1);
-        return;
-    }
+    if (input->sources.size() > mostIncludes || included == mostIncluded) return Miss(name, 1);
     FileIO file;
     {
         const ErrorLevel level;
         file = DirAcces_PathLookup(input->includePath, path, FileAccessMode::Read);
     }
-    if (!file) {
-        Error(3);
-        return;
-    }
+    if (!file) return Miss(name, 3);
     CloseWindow();
     ++included;
     StartSource(file, SMacros_currChar, input->calls.size());
@@ -522,6 +522,10 @@ void SMacros_Include(std::string_view name) {
     UpdateEcho();
     Tell(102, "--- enter include [%d] %s", DirAcces_LastFilePath());
     SMacros_GetChar();
+}
+
+const std::optional<SMacrosMissing>& SMacros_Missing() {
+    return input->missing;
 }
 
 void SMacros_MacroDeclare(SIdPoolId name) {

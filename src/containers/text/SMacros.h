@@ -10,6 +10,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
 
 inline constexpr char SMacros_end = 26;
@@ -35,6 +37,11 @@ void SMacros_GetString(TextOut text, char quote);
 // Behind the words MACRO and INCLUDE, and behind the name of a macro. The next character is then the first
 // one of the file or the macro; a failure is reported and leaves the input as it was.
 void SMacros_Include(std::string_view name); // "$NAME" in it stands for the environment's value
+struct SMacrosMissing {
+    std::string name; // as it stands there
+    double position;  // -1: not in the input itself
+};
+const std::optional<SMacrosMissing>& SMacros_Missing(); // the first INCLUDE that failed
 void SMacros_MacroDeclare(SIdPoolId name);
 bool SMacros_MacroExpand(SIdPoolId name);
 bool SMacros_IsMacro(SIdPoolId name);

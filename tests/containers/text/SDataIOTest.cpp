@@ -1,5 +1,6 @@
 #include "containers/text/SDataIO.h"
 
+#include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "image/ChannelSet.h"
 #include "support/Files.h"
@@ -317,6 +318,28 @@ TEST(SDataIO, TellsWhenAFileCanNotBeRead) {
     EXPECT_NE(message, "");
     EXPECT_FALSE(SDataIO_Load(".", none, message)); // which can be opened
     EXPECT_NE(message.find("can't be read to its end"), std::string::npos) << message;
+}
+
+TEST(SDataIO, MissesAFileThatItCanNotInclude) {
+    DirAcces_PutEnvVar("LOOP", "$LOOP");
+    put("again", "INCLUDE \"again\" width = 2;");
+    put("outer", "INCLUDE \"lost\"\n");
+    const std::pair<std::string, std::string> cases[] = {
+        {"\nINCLUDE \"lost\"\nwidth = 2;", "The file 'lost' can't be included (line 2)"},
+        {"INCLUDE \"$LOOP\" width = 2;", "The file '$LOOP' can't be included (line 1)"},
+        {"INCLUDE \"again\"", "The file 'again' can't be included"},
+        {"INCLUDE \"outer\" width = 2;", "The file 'lost' can't be included"},
+        {"width = 2;\nserial =\n INCLUDE \"lost\";", "The file 'lost' can't be included (line 3)"},
+    };
+    for (const auto& [text, expected] : cases) {
+        put("file", text);
+        Plate plate;
+        std::string message;
+        EXPECT_FALSE(SDataIO_Load(
+            "file", [&](SIdPoolId field) { readAll(plate, field); }, message));
+        EXPECT_EQ(message, expected) << text;
+        EXPECT_EQ(plate.width, 2) << text; // what stands behind it is read
+    }
 }
 
 TEST(SDataIO, ListsNineOfManyUnknownFields) {
