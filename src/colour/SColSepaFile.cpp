@@ -222,7 +222,7 @@ void SColSepa_Load(std::string_view name, std::int32_t count, SColSepaTable& tab
     SColSepaError error = sepNone;
     if (const BFileIO_Guard file(BFileIO_Open(path, FileAccessMode::Read)); file) {
         error = ReadTable(file, lines, table);
-    } else if (BFileIO_ioError == ioNotFound) {
+    } else if (BFileIO_ioError == ioNotFound && DirAcces_ReadLink(path) == path) {
         return;
     } else {
         error = sepNotOpened;

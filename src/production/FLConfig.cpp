@@ -78,7 +78,7 @@ void Load() {
     if (const FileIO opened = FileIO_Open(path, FileAccessMode::Read)) {
         Parse(opened, file, error);
         if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
-    } else if (FileIO_ioError != ioNotFound) {
+    } else if (stamp.exists() || FileIO_ioError != ioNotFound) {
         Messages_GetMsg("FileIO", FileIO_ioError, error);
         OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
     }

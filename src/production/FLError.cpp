@@ -276,7 +276,8 @@ bool FLError_LoadDatabase(std::string_view directory, FLErrorDatabase& database,
     ErrorLevel level;
     const FileIO file = FileIO_Open(database.path, FileAccessMode::Read);
     if (!file) {
-        database.unread = FileIO_ioError != ioNotFound;
+        const bool isLink = DirAcces_ReadLink(database.path) != database.path; // to what is out of reach
+        database.unread = FileIO_ioError != ioNotFound || isLink;
         return !database.unread || FLError_Fail(error, "FLError", 4, database.path);
     }
     SDataIO_StartParse(file);

@@ -106,6 +106,13 @@ TEST(SColSepa, RefusesDamagedFiles) {
         EXPECT_EQ(table[0].name, error == 4 ? "Red" : "Cyan");
         EXPECT_EQ(table[1].kind, Magenta);
     }
+    fs::remove("x.qks");
+    fs::create_symlink("/no/such/share/x.qks", "x.qks");
+    ErrorLevel level;
+    SColSepaTable table;
+    SColSepa_Load("x.qks", 4, table);
+    EXPECT_TRUE(level.Catch());
+    EXPECT_EQ(SColSepa_error, sepNotOpened);
 }
 
 TEST(SColSepa, AFullDiskLeavesTheOldFile) {

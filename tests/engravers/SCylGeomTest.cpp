@@ -64,6 +64,12 @@ TEST(SCylGeom, ReadsItsOwnKindAndNeverSavesOverDamage) {
     EXPECT_FALSE(SCylGeom_SaveCylinderList(list));
     EXPECT_EQ(Contents(path), damaged);
 
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink("/no/such/share/cylinders", path);
+    EXPECT_FALSE(SCylGeom_SaveCylinderList(list));
+    EXPECT_TRUE(std::filesystem::is_symlink(path));
+    std::filesystem::remove(path);
+
     Put(path, good);
     EXPECT_TRUE(SCylGeom_SaveCylinderList(list));
     EXPECT_EQ(Stored(), "a7 z1 ");

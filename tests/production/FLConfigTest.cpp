@@ -167,13 +167,16 @@ TEST(FLConfig, NeverReplacesAFileThatItCouldNotRead) {
     EXPECT_FALSE(FLConfig_GetLoadError(error));
     EXPECT_TRUE(FLConfig_SaveSettings(settings));
 
-    fs::remove(file.path);
-    fs::create_symlink(file.path, file.path); // exists, and can't be opened
-    testing::internal::CaptureStderr();
-    EXPECT_EQ(loaded().headCount, 1);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Cannot open: " + file.path + "\n");
-    EXPECT_TRUE(FLConfig_GetLoadError(error));
-    EXPECT_TRUE(fs::is_symlink(file.path));
+    for (const std::string& target : {file.path, std::string("/no/such/share/reziz.cfg")}) {
+        fs::remove(file.path);
+        fs::create_symlink(target, file.path);         // exists, and can't be opened
+        EXPECT_FALSE(FLConfig_SaveSettings(settings)); // not yet loaded again
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(loaded().headCount, 1);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "Cannot open: " + file.path + "\n");
+        EXPECT_TRUE(FLConfig_GetLoadError(error));
+        EXPECT_TRUE(fs::is_symlink(file.path));
+    }
 }
 
 TEST(FLConfig, BringsOldFilesUpToDate) {

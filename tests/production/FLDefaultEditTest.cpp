@@ -173,6 +173,22 @@ TEST(FLDefaultEdit, NeverSavesOverWhatItCannotRead) {
     EXPECT_EQ(FLDefault_GetElementInfo(List(ScreenGroup).front()).channels, 0u);
 }
 
+TEST(FLDefaultEdit, AFileOutOfReachIsNotAMissingOne) {
+    site::Install("rezizEngineClasses.cfg");
+    std::filesystem::create_symlink(std::filesystem::absolute("share/reziz.conf"), Path());
+    FLScreen_Body();
+    FLDefault_AddElement(Gradation, "G", false);
+    EXPECT_FALSE(FLDefault_Save());
+    EXPECT_TRUE(std::filesystem::is_symlink(Path()));
+
+    std::filesystem::create_directory("share"); // it is mounted again
+    WriteFile("share/reziz.conf", ReadFile(SITE "/reziz.conf"));
+    EXPECT_TRUE(FLDefault_Save());
+    EXPECT_TRUE(std::filesystem::is_symlink(Path()));
+    EXPECT_EQ(Cylinders(), "A2B6B1");
+    EXPECT_NE(FLDefault_SearchName(List(Gradation), "G"), nullptr);
+}
+
 TEST(FLDefaultEdit, AFullDiskLeavesTheOldFile) {
     if (!MountSmallDisk("disk", "size=12k")) GTEST_SKIP() << "no disk can be mounted here";
     DirAcces_PutEnvVar("QL_CUSTOMER", std::filesystem::absolute("disk").string());

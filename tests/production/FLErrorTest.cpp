@@ -70,6 +70,13 @@ TEST(FLError, ADatabaseSurvivesDamageAndAFullDisk) {
     EXPECT_FALSE(FLError_SaveDatabase(database, error));
     EXPECT_EQ(ReadFile("error.db"), "ERROR = ?");
 
+    std::filesystem::create_directory("linked");
+    std::filesystem::create_symlink("/no/such/share/error.db", "linked/error.db");
+    EXPECT_FALSE(FLError_LoadDatabase("linked", database, error));
+    EXPECT_EQ(error.value().number, 4);
+    EXPECT_FALSE(FLError_SaveDatabase(database, error));
+    EXPECT_TRUE(std::filesystem::is_symlink("linked/error.db"));
+
     if (!MountSmallDisk("disk", "size=4k")) GTEST_SKIP() << "no disk can be mounted here";
     std::ofstream("disk/error.db") << "ERROR = {};";
     ASSERT_TRUE(FLError_LoadDatabase("disk", database, error));

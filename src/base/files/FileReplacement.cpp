@@ -10,7 +10,7 @@
 FileReplacement::FileReplacement(std::string_view path) : path_(path) {
     if (std::string resolved; DirAcces_RealPath(path_, resolved)) path_ = resolved;
     struct stat old;
-    const bool exists = stat(path_.c_str(), &old) == 0;
+    const bool exists = lstat(path_.c_str(), &old) == 0; // still a link when it leads nowhere now
     if (exists && (!S_ISREG(old.st_mode) || (old.st_mode & 0222) == 0 || eaccess(path_.c_str(), W_OK) != 0)) {
         FileIO_IOError(ioNotPermitted, path_);
         return;

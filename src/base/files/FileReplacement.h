@@ -1,5 +1,5 @@
 // A new file that takes another one's place when it is whole; until then the old one stays as it is.
-// It keeps the old one's mode and, where that is allowed, its owner. What is write-protected isn't replaced.
+// It keeps the old one's mode and, where allowed, its owner. What is write-protected or out of reach stays.
 //
 //     FileReplacement replacement(path);
 //     const bool written = replacement.file() && OutIn_WriteStringLn(replacement.file(), text);

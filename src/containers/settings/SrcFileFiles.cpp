@@ -210,7 +210,8 @@ void ReadAndClose(BFileIO file, std::string_view program, Reading reading) {
 
 bool Merge(const std::string& path, std::string_view section) {
     BFileIO file = OpenQuietly(path);
-    if (!file) return BFileIO_ioError == ioNotFound; // one that is there but can't be read is not replaced
+    if (!file) // one that is there but can't be read is not replaced, nor a link to what is out of reach
+        return BFileIO_ioError == ioNotFound && DirAcces_ReadLink(path) == path;
     const bool done = ReadSettings(file, section, Reading::Merging);
     ErrorLevel level;
     BFileIO_Close(file);

@@ -7,6 +7,7 @@
 
 FileStamp FileStamp::Of(std::string_view path) {
     struct stat status;
-    if (stat(std::string(UpToNul(path)).c_str(), &status) != 0) return {};
+    const std::string name(UpToNul(path));
+    if (stat(name.c_str(), &status) != 0 && lstat(name.c_str(), &status) != 0) return {};
     return {status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec, status.st_size, status.st_ino};
 }

@@ -15,7 +15,7 @@
 // Differs after every change of a file, also within one second and when another file has taken its place.
 struct FileStamp {
     std::int64_t nanoseconds = 0;
-    std::int64_t size = -1; // -1: there is no such file
+    std::int64_t size = -1; // -1: there is no such file, nor a link to one that is out of reach
     std::uint64_t inode = 0;
 
     static FileStamp Of(std::string_view path);

@@ -160,9 +160,12 @@ TEST(SrcFile, KeepsTheOldFileWhenSavingFails) {
 
 TEST(SrcFile, DoesNotReplaceAFileThatItCannotRead) {
     SrcFile_DefineCard("copies", copies);
-    std::filesystem::create_symlink(".testrc", ".testrc");
-    EXPECT_EQ(ErrorOf([] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); }), srcRefused);
-    EXPECT_TRUE(std::filesystem::is_symlink(".testrc"));
+    for (const char* target : {".testrc", "/no/such/share/.testrc"}) {
+        std::filesystem::remove(".testrc");
+        std::filesystem::create_symlink(target, ".testrc");
+        EXPECT_EQ(ErrorOf([] { SrcFile_SaveToLocation("test", SrcFileLocation::Current); }), srcRefused);
+        EXPECT_TRUE(std::filesystem::is_symlink(".testrc"));
+    }
 }
 
 TEST(SrcFile, KeepsTheOldFileOnAFullDisk) {
