@@ -1,10 +1,14 @@
 #include "production/defaults/FLDefaultEdit.h"
 
+#include "containers/text/SDataIOFields.h"
+#include "production/FLConfig.h"
 #include "production/Site.h"
 #include "support/Programs.h"
 #include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
+
+#include <functional>
 
 using enum FLDefaultClass;
 
@@ -37,6 +41,10 @@ std::vector<double> Angles(const FLDefaultScreenGroup& group) {
 TEST(FLDefaultEdit, EveryClassSurvivesSaving) {
     site::Install("reziz.cfg");
     site::Install("reziz.conf");
+    WriteFile("outer", "A = 1;"); // in a parse the switches can be asked for, but not read
+    std::string message;
+    SDataIO_LoadFields(
+        "outer", [](SDataIOFields& io) { io("A", FLDefault_SetDefaultElementInfo().channels); }, message);
     ASSERT_TRUE(FLDefault_Save());
     const std::string saved = ReadFile(Path());
     ASSERT_TRUE(FLDefault_Reload(true) && FLDefault_Save());
@@ -171,6 +179,38 @@ TEST(FLDefaultEdit, NeverSavesOverWhatItCannotRead) {
     ASSERT_TRUE(FLDefault_Reload(false));
     EXPECT_EQ(FLDefault_GetElementInfo(List(ScreenAngle).front()).channels, 128u);
     EXPECT_EQ(FLDefault_GetElementInfo(List(ScreenGroup).front()).channels, 0u);
+}
+
+PROGRAM(StartsAndEdits) {
+    FLScreen_Body();
+    FLDefault_AddElement(Gradation, "G", false);
+    std::printf("%d", FLDefault_Save());
+    std::filesystem::remove(site::CustomerFile("reziz.cfg"));
+    site::Install("reziz.cfg"); // too late for this process
+    FLConfigSettings settings;
+    FLConfig_LoadSettings(settings);
+    std::printf("%d%d", settings.dotGainGradation, FLDefault_Save());
+}
+
+TEST(FLDefaultEdit, SavesNothingWithoutTheSitesSwitches) {
+    site::Install("rezizEngineClasses.cfg");
+    std::string defaults = ReadFile(SITE "/reziz.conf");
+    const std::size_t required = defaults.find("MDCRTICONTROL"); // the start would add it, and save
+    defaults.erase(required, defaults.find('\n', required) - required);
+    const std::string settings = site::CustomerFile("reziz.cfg");
+    const std::function<void()> faults[] = {
+        [] { site::Configure("reziz.cfg", "ANILOX = true\n" + ReadFile(SITE "/reziz.cfg")); },
+        [] { site::Configure("reziz.cfg", ReadFile(SITE "/reziz.cfg") + "INCLUDE \"lost.cfg\""); },
+        [&] { std::filesystem::create_symlink("/no/such/share/reziz.cfg", settings); }};
+    for (const auto& make : faults) {
+        std::filesystem::remove(settings);
+        make();
+        WriteFile(Path(), defaults);
+        Child program("StartsAndEdits");
+        EXPECT_EQ(program.status(), 0);
+        EXPECT_EQ(program.output(), "010") << program.errors();
+        EXPECT_EQ(ReadFile(Path()), defaults);
+    }
 }
 
 TEST(FLDefaultEdit, AFileOutOfReachIsNotAMissingOne) {

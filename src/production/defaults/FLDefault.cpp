@@ -12,6 +12,13 @@ namespace {
 
 using enum FLDefaultClass;
 
+struct Switches {
+    FLConfigSettings settings;
+    bool taken = false; // for the process's life
+    bool sound = false;
+};
+
+constinit Lasting<Switches> switches;
 constinit Lasting<FLDefaultLists> store;
 constinit int openAccesses = 0;
 constinit bool outdated = false; // for the accesses that are open
@@ -38,12 +45,18 @@ void PassGradationsOn(const FLDefaultAccess& access) {
 } // namespace
 
 const FLConfigSettings& FLDefault_Settings() {
-    struct Loaded {
-        FLConfigSettings settings;
-        Loaded() { FLConfig_LoadSettings(settings); }
-    };
-    static constinit Lasting<Loaded> loaded;
-    return loaded->settings;
+    if (!switches->taken) {
+        FLConfig_LoadSettings(switches->settings);
+        std::string error;
+        switches->taken = !SDataIO_IsParsing(); // inside a parse reziz.cfg can't be loaded
+        switches->sound = switches->taken && !FLConfig_GetLoadError(error);
+    }
+    return switches->settings;
+}
+
+bool FLDefault_SettingsAreSound() {
+    FLDefault_Settings();
+    return switches->sound;
 }
 
 FLDefaultAccess::FLDefaultAccess(Kind kind) {

@@ -115,7 +115,8 @@ void FLDefault_SetModified(FLDefaultClass elementClass, bool modified);
 bool FLDefault_ClassModified(FLDefaultClass elementClass);
 bool FLDefault_SomethingModified();
 
-bool FLDefault_Save();                // never over a file that can't be read
+// Never over a file that can't be read, nor in a process that could not read reziz.cfg when it first asked.
+bool FLDefault_Save();
 void FLDefault_Cleanup(bool reload);  // ends the editing; reloading discards what wasn't saved
 bool FLDefault_LoadConfigFile();      // the old contents stay when it fails
 void FLDefault_AssertConfigEntries(); // adds and saves what the site's engravers and imports need

@@ -178,6 +178,7 @@ bool FLDefault_ConfigFileChanged(const FLDefaultLists& store) {
 }
 
 bool FLDefault_MySave(FLDefaultLists& store) {
+    if (!FLDefault_SettingsAreSound()) return false;
     const ErrorLevel level;
     if (!SDataIO_SaveFields(Path(), 4, [&](SDataIOFields& io) { FileFields(io, store); })) return false;
     store.stamp = FileStamp::Of(Path());

@@ -1,10 +1,13 @@
-// What the sources of FLDefault share.
+// What the sources of FLDefault share, and the switches that FLScreen takes with it.
 #pragma once
 
 #include "production/FLConfig.h"
 #include "production/defaults/FLDefaultEdit.h"
 
-const FLConfigSettings& FLDefault_Settings(); // as they were at the first call
+// The site's switches, as they were at the first call. They decide which fields of an element are written, so
+// saving would drop some when reziz.cfg could not be read then.
+const FLConfigSettings& FLDefault_Settings();
+bool FLDefault_SettingsAreSound();
 
 // Opened by every operation on the program's store. Only the outermost one may load the file, so that no
 // element vanishes under those that are at work.

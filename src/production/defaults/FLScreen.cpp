@@ -2,8 +2,7 @@
 
 #include "base/files/OutIn.h"
 #include "containers/text/SDataIOFields.h"
-#include "production/FLConfig.h"
-#include "production/defaults/FLDefault.h"
+#include "production/defaults/FLDefaultParts.h"
 #include "production/defaults/FLMstScr.h"
 #include "production/machines/FLEngCls.h"
 
@@ -79,8 +78,7 @@ void FLScreen_Body() {
 }
 
 void FLScreen_InitSettings() {
-    FLConfigSettings settings;
-    FLConfig_LoadSettings(settings);
+    const FLConfigSettings& settings = FLDefault_Settings();
     SHlfScr_SetRezizMode(true);
     SHlfScr_SetIgnore3DGradation(true);
     SHlfScr_SetUseDotgainGradation(settings.dotGainGradation);
