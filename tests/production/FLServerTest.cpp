@@ -1,6 +1,7 @@
 #include "production/machines/FLServer.h"
 
 #include "production/Site.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -55,6 +56,23 @@ TEST(FLServer, AnyNameArrivesAsItIs) {
         EXPECT_EQ(fs::remove_all("to"), 2u);
         EXPECT_FALSE(fs::exists("x"));
     }
+}
+
+TEST(FLServer, KeepsTheGoodFileUntilTheNewOneIsWhole) {
+    if (!MountSmallDisk("disk", "size=64k")) GTEST_SKIP() << "no disk can be mounted here";
+    WriteFile("data", std::string(200'000, 'n'));
+    const std::string good(20'000, 'g');
+    WriteFile("disk/data", good);
+    std::string destination;
+    std::optional<FLError> error;
+    const FLFilelist file = FLTypes_CreateFile("data", "", "", FLFileType::Data);
+    EXPECT_FALSE(FLServer_TransferFile(Server(Nfs, "disk"), *file, "AB12", destination, error));
+    EXPECT_EQ(error.value().number, 2);
+    EXPECT_EQ(ReadFile("disk/data"), good);
+    WriteFile("data", "new");
+    EXPECT_TRUE(FLServer_TransferFile(Server(Nfs, "disk"), *file, "AB12", destination, error));
+    EXPECT_EQ(ReadFile("disk/data"), "new");
+    EXPECT_EQ(std::distance(fs::directory_iterator("disk"), {}), 1);
 }
 
 TEST(FLServer, ProvesACopyByItsDigest) {

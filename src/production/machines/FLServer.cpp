@@ -2,6 +2,7 @@
 
 #include "base/files/BOutIn.h"
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/messages/Messages.h"
 #include "base/process/Processe.h"
 #include "base/texts/SPrintf.h"
@@ -67,6 +68,13 @@ bool Run(const Command& command) {
     return !failed;
 }
 
+// What lies there already stays until all of the new file has arrived beside it.
+bool Deliver(std::string_view source, std::string_view target) {
+    const ErrorLevel level;
+    FileReplacement replacement(target);
+    return replacement.Finish(replacement.file() && DirAcces_CopyFile(source, replacement.temporary()));
+}
+
 std::string StoredDigest(const std::string& path) {
     const BFileIO_Guard file(BFileIO_Open(path, FileAccessMode::Read));
     std::string line;
@@ -125,7 +133,7 @@ bool FLServer_TransferFile(const FLServer& server, const FLFile& file, std::stri
 
     if (server.connection == Nfs) {
         destination = target;
-        if (!DirAcces_CopyFile(file.path, target))
+        if (!Deliver(file.path, target))
             return FLError_Fail(error, "FLServer", 2, description, file.path, target);
         return file.type != FLFileType::Data || !DirAcces_CheckFlag("REZIZ_CHECKNFSCOPY") ||
                FLServer_CheckMD5sum(file.path, target, error);
