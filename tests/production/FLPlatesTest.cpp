@@ -1,6 +1,7 @@
 #include "production/machines/FLPlates.h"
 
 #include "production/Site.h"
+#include "support/Programs.h"
 
 #include <gtest/gtest.h>
 
@@ -25,4 +26,19 @@ TEST(FLPlates, ListsTheCompleteOnesAndMountsThem) {
     EXPECT_EQ(FLPlates_DistortionY(plates[1], 0), 1);
     EXPECT_TRUE(FLPlates_GetCircumference(cylinders[0], plates[1], value));
     EXPECT_NEAR(value, 63.46, 0.001);
+}
+
+PROGRAM(CountsTheCatalogue) {
+    std::printf("%zu %zu", FLPlates_CreatePlateList().size(), FLPlates_CreateVacuumCylinderList().size());
+}
+
+TEST(FLPlates, DropsWhatASyntaxErrorCuts) {
+    const std::string
+        plate = R"(PLATE = { MANUFACTURER = "M"; PLATETYPE = "T"; THICKNESS = 0.1; STRETCHVALUE = 0; )",
+        sound = plate + "}; VACUUMCYLINDER = { DIAMETER = 20; }; ";
+    for (const std::string& cut :
+         {plate + "SCALEFACTOR_X = .998; };", std::string("VACUUMCYLINDER = { DIAMETER = 20,5; };")}) {
+        site::Configure("rezizPlates.cfg", sound + cut);
+        EXPECT_EQ(Child("CountsTheCatalogue").output(), "1 1") << cut;
+    }
 }

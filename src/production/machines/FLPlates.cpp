@@ -49,10 +49,11 @@ struct Catalogue {
         const auto fields = [&](SDataIOFields& io) {
             std::int32_t version = 0;
             io("VERSION", version);
-            io.each("PLATE", plates, PlateFields);
-            io.each("VACUUMCYLINDER", cylinders, CylinderFields);
+            if (FLPlatesPlate plate; io.old("PLATE", plate, PlateFields)) plates.push_back(plate);
+            if (FLPlatesVacuumCylinder cylinder; io.old("VACUUMCYLINDER", cylinder, CylinderFields))
+                cylinders.push_back(cylinder);
         };
-        SDataIO_LoadFields(path, fields, message); // what stands in front of a damage counts
+        SDataIO_LoadFields(path, fields, message); // what is whole in front of a damage counts
         std::erase_if(plates, [](const FLPlatesPlate& plate) {
             return plate.stretchValue < 0 || plate.thickness < 0 || plate.manufacturer.empty() ||
                    plate.plateType.empty();

@@ -66,7 +66,9 @@ struct Elongations {
 
     Elongations() {
         std::vector<Table> tables;
-        Laserstar_Load(fileName, [&](SDataIOFields& io) { io.each("TABLE", tables, TableFields); });
+        Laserstar_Load(fileName, [&](SDataIOFields& io) {
+            if (Table table; io.old("TABLE", table, TableFields)) tables.push_back(table);
+        });
         for (std::size_t i = 0; i < tables.size(); ++i) {
             const SMDClayFrequency frequency = SMDClay_RealToFrequency(tables[i].kHz);
             if (frequency != SMDClayFrequency::None)
