@@ -1,5 +1,7 @@
 #include "GravureData.h"
 
+#include "base/files/DirAcces.h"
+
 #include <csignal>
 #include <map>
 #include <sys/resource.h>
@@ -94,6 +96,16 @@ TEST(QgfWrite, CodesOfKnownLines) {
         EXPECT_TRUE(SQGF_Close(qgf));
         EXPECT_EQ(Contents("known.qgf").substr(1024, 4 + c.coded.size()), std::string(4, '\0') + c.coded);
     }
+}
+
+TEST(QgfWrite, ASiteCanDoWithoutSkips) {
+    DirAcces_SetFlag("QGF_NO_SKIP", true);
+    SQGFParams params;
+    params.lines = params.bytesPerLine = 2;
+    auto qgf = SQGF_CreateFile("whole", params);
+    SQGF_WriteNWhiteScans(qgf, 2);
+    EXPECT_TRUE(SQGF_Close(qgf));
+    EXPECT_EQ(Contents("whole.qgf").substr(1024, 4), std::string(4, '\0')); // data follow
 }
 
 TEST(QgfWrite, BlankLinesBecomeSkips) {

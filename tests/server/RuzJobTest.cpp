@@ -2,6 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "colour/SImgGrad.h"
+#include "containers/text/SDataIOFields.h"
 #include "server/ruz/FLNTFHandle.h"
 
 #include <csignal>
@@ -360,20 +361,25 @@ TEST(RuzJob, FollowsTheSitesSettings) {
     settings("reziz.conf")
         << "GRAVUREPARAMETERS = { ISSTANDARD = true; VALUES = { SURFACESPEED = 2; }; };\n"
            "LASERPOWERGRADATION = { ISSTANDARD = true; VALUES = { FILE = \"/g/a.grd\"; }; };";
+    bool blackLasers = false;
+    std::ofstream("outer") << "A = 1;";
+    const auto askInAParse =
+        [&](SDataIOFields& io) { // where reziz.cfg can't be read, so that this doesn't count
+            if (double value = 0; io("A", value)) FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
+        };
+    std::string message;
+    EXPECT_TRUE(SDataIO_LoadFields("outer", askInAParse, message));
+    FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
+    EXPECT_TRUE(blackLasers);
+
+    DirAcces_SetFlag("REZIZ_BINARY_LAYERS", true);
     const FLNTFLut lut = lutOf({});
-    for (std::int32_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], i);
+    for (std::int32_t i = 0; i < 256; ++i) EXPECT_EQ(lut[i], i > 127 ? 255 : 0);
 
     FLNTFParams params;
     FLNTF_GetParams(FLNTF_Create("standard", 1 / 3.14159265358979), params);
     EXPECT_NEAR(params.RotationSpeed, 60, 1e-9);
     EXPECT_EQ(params.LaserGradation, "/g/a.grd");
-
-    bool blackLasers = false;
-    FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
-    EXPECT_FALSE(blackLasers);
-    FLNTF_Body(); // takes the setting for the process's life
-    FLEngrPrm_InverseToBlackLasers(true, true, blackLasers);
-    EXPECT_TRUE(blackLasers);
 }
 
 TEST(RuzJob, KeepsTheOldFileWhenTheDiskIsFull) {

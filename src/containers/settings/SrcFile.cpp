@@ -171,6 +171,7 @@ bool SameType(SrcFileTypeKey a, SrcFileTypeKey b) {
 }
 
 StrHash& SettingsTable() {
+    SrcFile_Body();
     return *state->table;
 }
 

@@ -308,6 +308,7 @@ std::string SrcFile_BuildRCNameFullPath(std::string_view fileName, SrcFileLocati
 }
 
 void SrcFile_Load(std::string_view name) {
+    SrcFile_Body();
     SrcFile_error = srcNone;
     state->current = FileNameOf(name);
     for (const SrcFileLocation location :
@@ -319,6 +320,7 @@ void SrcFile_Load(std::string_view name) {
 }
 
 void SrcFile_LoadFromLocation(std::string_view name, SrcFileLocation location) {
+    SrcFile_Body();
     SrcFile_error = srcNone;
     state->current = FileNameOf(name);
     const BFileIO file = OpenSettings(SrcFile_BuildRCNameFullPath(state->current, location), 1500);
@@ -326,6 +328,7 @@ void SrcFile_LoadFromLocation(std::string_view name, SrcFileLocation location) {
 }
 
 void SrcFile_LoadFromLocationAndName(std::string_view name, SrcFileLocation location) {
+    SrcFile_Body();
     SrcFile_error = srcNone;
     const std::string path = SrcFile_BuildRCNameFullPath(FileNameOf(name), location);
     const BFileIO file = OpenSettings(path, 1500);
@@ -351,14 +354,17 @@ void SrcFile_GetEntryFromLocation(std::string_view name, SrcFileLocation locatio
 }
 
 void SrcFile_Save(SrcFileLocation location) {
+    SrcFile_Body();
     SaveToFile(state->current, location, "");
 }
 
 void SrcFile_SaveGlobal(SrcFileLocation location) {
+    SrcFile_Body();
     SaveToFile(sharedFile, location, sharedSection);
 }
 
 void SrcFile_SaveToLocation(std::string_view name, SrcFileLocation location) {
+    SrcFile_Body();
     SaveToFile(FileNameOf(name), location, SectionOf(name));
 }
 

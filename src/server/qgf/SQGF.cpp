@@ -186,6 +186,7 @@ double SQGF_LinesCMy(const SQGF* qgf) {
 // ---- Opening and closing -------------------------------------------------------------------------
 
 Owned<SQGF> SQGF_Open(std::string_view name, SQGFAccess access, SQGFOrder order) {
+    SQGF_Body();
     SQGF_error = qgfNone;
     const bool update = access == SQGFAccess::Update;
     auto qgf = MakeOwned<SQGF>();
@@ -205,6 +206,7 @@ Owned<SQGF> SQGF_Open(std::string_view name, SQGFAccess access, SQGFOrder order)
 }
 
 Owned<SQGF> SQGF_OpenFromStream(InputStream* stream, std::string_view copyName) {
+    SQGF_Body();
     SQGF_error = qgfNone;
     auto qgf = MakeOwned<SQGF>();
     qgf->input = stream;

@@ -186,6 +186,7 @@ void WriteStatistics(const SQGFStatistics& statistics) {
 } // namespace
 
 Owned<SQGF> SQGF_Create(std::string_view name, SocketConnection* connection, const SQGFParams& params) {
+    SQGF_Body();
     SQGF_error = qgfNone;
     auto qgf = MakeOwned<SQGF>();
     qgf->name = name;

@@ -8,11 +8,10 @@
 #include <cmath>
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace {
 
-constinit bool blackLasers3D = false; // the site's BLACKLASERS3D at the program's start
+constinit bool blackLasers3D = false; // the site's BLACKLASERS3D when it was first asked for
 
 void Fields(SDataIOFields& io, FLEngraveParams& p) {
     io("ROTATIONSPEED", p.RotationSpeed);
@@ -41,7 +40,8 @@ void Fields(SDataIOFields& io, FLEngraveParams& p) {
 
 void FLEngrPrm_Body() {
     static constinit bool done = false;
-    if (std::exchange(done, true)) return;
+    if (done) return;
+    done = !SDataIO_IsParsing(); // inside a parse reziz.cfg can't be loaded
     DirAcces_Body();
     FLConfigSettings settings;
     FLConfig_LoadSettings(settings);
@@ -72,6 +72,7 @@ double FLEngrPrm_TimeEstimation(const FLEngraveParams& params, std::int32_t trac
 }
 
 void FLEngrPrm_InverseToBlackLasers(bool inverse, bool flag, bool& blackLasers) {
+    FLEngrPrm_Body();
     blackLasers = flag && !blackLasers3D ? !inverse : inverse;
 }
 

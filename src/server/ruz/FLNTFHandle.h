@@ -34,7 +34,7 @@ struct FLNTFHandle {
     std::unique_ptr<std::vector<FLNTFLutEntry>> lutDir;
 };
 
-extern bool FLNTF_binaryLayers; // REZIZ_BINARY_LAYERS, read at start-up
+extern bool FLNTF_binaryLayers; // REZIZ_BINARY_LAYERS, read by FLNTF_Body
 
 void FLNTF_Error(FLNTFError code); // sets FLNTF_error and raises
 

@@ -120,6 +120,7 @@ bool FLNTF_GetLutParams(const FLNTFHandle* ruz, const FLNTFArea* area, FLNTFLutP
 }
 
 bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, TextOut message) {
+    FLNTF_Body();
     message.set("");
     entry.params = params;
     if (params.LayerNumber > 0) { // a layered screen: as many of the highest levels as the layer's number

@@ -168,6 +168,18 @@ TEST(SrcFile, DoesNotReplaceAFileThatItCannotRead) {
     }
 }
 
+TEST(SrcFile, KnowsTheSharedSettingsFromItsFirstUse) {
+    const std::string shared = "C copies= 7\nB only= ON\n";
+    WriteFile(".quelorrc", shared);
+    SrcFile_Load("test"); // there is none yet
+    SrcFile_DefineCard("[global]copies", copies);
+    EXPECT_EQ(copies, 7u);
+    SrcFile_DefineInt("offset", offset);
+    SrcFile_Save(SrcFileLocation::Current);
+    EXPECT_EQ(ReadFile(".testrc"), "I offset= -2\n");
+    EXPECT_EQ(ReadFile(".quelorrc"), shared);
+}
+
 TEST(SrcFile, KeepsTheOldFileOnAFullDisk) {
     std::signal(SIGXFSZ, SIG_IGN);
     title.set(std::string(5000, 'a'));
