@@ -89,6 +89,7 @@ private:
     bool TryStart();
     bool Start();
     bool FeedBoard();
+    bool AwaitAdvance();
     bool CountFreeBuffers(StatusReading reading);
     bool IsCancelled() const { return job_.cancelMode != TarvCancelMode::None; }
     void Watch();
@@ -206,7 +207,16 @@ bool Pass::Plot() {
     }
     SetTracksDone(axialPixel_);
     Interrupt();
-    return TarvEngraving_WaitWhileSuspended(job_);
+    return TarvEngraving_WaitWhileSuspended(job_) && AwaitAdvance();
+}
+
+// When the advance was moved in a pause the board first brings it back, and takes no other area meanwhile.
+bool Pass::AwaitAdvance() {
+    for (AxialStatus advance;;) {
+        TarvBox_GetAxialStatus(job_.box, StatusReading::Fresh, advance);
+        if (!TarvBox_IsDriveMoving(advance.axialState)) return true;
+        if (!TarvEngraving_WaitPass(job_, status_)) return false;
+    }
 }
 
 // FALSE when the board didn't say; the count before stays then.

@@ -67,6 +67,7 @@ class Machine(unittest.TestCase):
                     names.clear()
                     plant.front_end.start_job(job.stream())
                     plant.wait(lambda: plant.front_end.state() == "suspended" or "followUpEngraving" in names)
+                    plant.front_end.send("moveAdvance", delta=90000.0, slow=False)      # the board moves it back
                     plant.front_end.wait(timeout=0.3)
                     self.assertEqual((plant.front_end.state(), names.count("prepareEngraving"),
                                       "followUpEngraving" in names), ("suspended", areas, False), track)

@@ -38,7 +38,7 @@ constexpr std::array<std::string_view, 13> focusStateNames{
     "idle",        "reference",     "slow_move_to_0",       "slow_move_from_0",   "move_to_0",
     "move_from_0", "stop",          "error_bad_parameters", "error_unreferenced", "error_fini0",
     "error_finik", "error_finimax", "error_illegal_mode"};
-constexpr std::uint8_t firstAxialError = 11, firstFocusError = 7;
+constexpr std::uint8_t firstMove = 2, lastMove = 5, firstAxialError = 11, firstFocusError = 7;
 
 template <std::size_t N>
 std::string_view NameOf(const std::array<std::string_view, N>& names, std::uint8_t state) {
@@ -104,6 +104,10 @@ void TarvBox_AxialStatusToString(std::uint8_t state, TextOut name) {
 
 void TarvBox_FocusStatusToString(std::uint8_t state, TextOut name) {
     name.set(NameOf(focusStateNames, state));
+}
+
+bool TarvBox_IsDriveMoving(std::uint8_t state) {
+    return state >= firstMove && state <= lastMove;
 }
 
 bool TarvBox_IsAxialErrorState(std::uint8_t state) {
