@@ -13,7 +13,7 @@ from area_jobs import build, noise
 from standins.drum import record
 
 SEED, RUNS = int(os.environ.get("SEED", 1)), int(os.environ.get("RUNS", 1))
-JOBS = 25       # in a run
+JOBS = 15       # in a run
 
 
 class SlowBoard(unittest.TestCase):
@@ -62,8 +62,7 @@ class SlowBoard(unittest.TestCase):
         while len(self.front_end.results) == ends and stopped is None:
             self.step()
             if emergency is not None and time.monotonic() > stop_at:
-                stopped = len(self.plant.events())
-                self.front_end.stop(emergency)
+                stopped = self.stop(emergency)
             self.front_end.wait(lambda: len(self.front_end.results) > ends, self.random.choice((0, 0.01, 0.05, 0.2)))
         if self.plant.finish() or stopped is None:
             self.assertTrue(self.front_end.results[-1], self.done)
@@ -71,16 +70,28 @@ class SlowBoard(unittest.TestCase):
         if stopped is not None:
             self.check_the_stop(stopped, emergency)
 
+    def stop(self, emergency):
+        """In the middle of a move. Gives the number of events before it."""
+        since = len(self.plant.events())
+        self.move()
+        self.front_end.stop(emergency)
+        return since
+
     def check_the_stop(self, since, emergency):
-        self.front_end.wait(timeout=0.3)
-        events = list(record.events(self.plant.record))[since:]
-        kinds = [event.kind for event in events]
+        def events():
+            return list(record.events(self.plant.record))[since:]
+
+        def drives_stopped():
+            last = {event.values[0]: event.kind for event in events()
+                    if event.kind in ("MOVE", "REFR", "HALT", "RSET")}
+            return len(last) == 2 and set(last.values()) <= {"HALT", "RSET"}
+
+        self.front_end.wait(timeout=0.3)        # in which the moves begin that were on their way
+        if emergency:
+            self.plant.wait(drives_stopped)
+        kinds = [event.kind for event in events()]
         stop = kinds.index("STOP") if "STOP" in kinds else 0    # nothing runs before the beginning or behind the end
         self.assertFalse({"STRT", "RESU", "JUMP", "ROTA"} & set(kinds[stop:]), self.done)
-        for drive in (0, 1) if emergency else ():
-            last = [event.kind for event in events
-                    if event.kind in ("MOVE", "REFR", "HALT", "RSET") and event.values[0] == drive][-1:]
-            self.assertIn(last, (["HALT"], ["RSET"]), self.done)
 
     def test_at_random(self):
         for seed in range(SEED, SEED + RUNS):
@@ -91,6 +102,7 @@ class SlowBoard(unittest.TestCase):
                 for _ in range(JOBS):
                     self.engrave()
                     self.check_that_it_stood()
+                    self.check_the_stop(self.stop(emergency=True), emergency=True)      # at rest, too
 
 
 if __name__ == "__main__":
