@@ -82,7 +82,7 @@ bool SEngCtrl_WriteControlFilesMulti(const SEngCtrl& control, std::string_view p
     if (!params) return false;
     std::vector<std::string> dataFiles;
     std::string infoText;
-    for (const SEngCtrlMultiJob& job : jobs.first(std::min(jobs.size(), SMDCaxx_copybaseSlots))) {
+    for (const SEngCtrlMultiJob& job : jobs) {
         dataFiles.push_back(job.dataFile);
         infoText += (infoText.empty() ? "" : " + ") + InfoText(job.info);
     }

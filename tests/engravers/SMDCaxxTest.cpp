@@ -53,6 +53,13 @@ TEST(SMDCaxx, SeveralFilesGoThroughACopybase) {
     EXPECT_EQ(SMDCaxx_error, axxNoDosPath);
     EXPECT_EQ(FilesIn("."), 0);
 
+    const std::vector<SEngCtrlMultiJob> tooMany(15, jobs[0]);
+    EXPECT_FALSE(SEngCtrl_WriteControlFilesMulti(control, Here("job"), tooMany));
+    EXPECT_EQ(SMDCaxx_error, axxTooManyFiles);
+    EXPECT_FALSE(SMDCaxx_WriteCopybase("job.xxx", std::vector(15, Here("a.tif"))));
+    EXPECT_EQ(FilesIn("."), 0);
+    EXPECT_TRUE(SMDCaxx_WriteCopybase("job.xxx", std::vector(14, Here("a.tif"))));
+
     jobs[1].dataFile = Here("b.tif");
     ASSERT_TRUE(SEngCtrl_WriteControlFilesMulti(control, Here("job"), jobs));
     std::string slots = "D:\\JOBS\\a.tif\r\nD:\\JOBS\\b.tif\r\n";

@@ -157,6 +157,7 @@ std::string SMDCaxx_GetCopybaseName(std::string_view parameterFile) {
 bool SMDCaxx_WriteCopybase(std::string_view path, std::span<const std::string> engravingFiles) {
     SMDCaxx_error = axxNone;
     if (engravingFiles.empty()) return Fail(axxNothingToEngrave);
+    if (engravingFiles.size() > SMDCaxx_copybaseSlots) return Fail(axxTooManyFiles, path);
     std::string text;
     for (std::size_t slot = 0; slot < SMDCaxx_copybaseSlots; ++slot) {
         std::string line = "?";

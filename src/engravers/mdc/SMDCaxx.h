@@ -33,7 +33,8 @@ enum SMDCaxxError : std::uint8_t {
     axxNoDosPath = 2,
     axxNothingToEngrave = 3,
     axxNotWritten = 4,
-    axxNoCopybase = 5
+    axxNoCopybase = 5,
+    axxTooManyFiles = 6 // for a copybase
 };
 extern std::uint8_t SMDCaxx_error;
 void SMDCaxx_Error(SMDCaxxError code, std::string_view information);
@@ -53,7 +54,7 @@ bool SMDCaxx_Save(const SMDCaxx& job, std::string_view path);
 std::string SMDCaxx_GetSuffix(SDTGScrMDCAngle angle); // ".axx" without one, else ".ax0" to ".ax4"
 std::string SMDCaxx_GetCopybaseName(std::string_view parameterFile); // "job.ax2" has "job.xx2"
 
-inline constexpr std::size_t SMDCaxx_copybaseSlots = 14; // further files are left out
+inline constexpr std::size_t SMDCaxx_copybaseSlots = 14;
 bool SMDCaxx_WriteCopybase(std::string_view path, std::span<const std::string> engravingFiles);
 
 // Seconds; sizes in centimetres. The skip list is the one beside the file.
