@@ -97,6 +97,8 @@ TEST(SIlen, WritesTracksDirectoryAndHeader) {
     const std::string text = Contents("a.len.greyLevelCount");
     ASSERT_TRUE(SGreyCount_ParseGreyLevelCount(text.substr(0, text.find('\n')), counts));
     EXPECT_EQ(counts, wanted);
+    SavePicture("a.len", {3, 2, 1});
+    EXPECT_FALSE(std::filesystem::exists("a.len.greyLevelCount")) << "those of another image";
 }
 
 TEST(SIlen, ReadsFilesOfOtherSystems) {

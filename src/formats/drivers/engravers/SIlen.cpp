@@ -31,13 +31,14 @@ public:
 
     bool Finish(SImage& image) override {
         if (!SIlen_LENWriteHeader(*this, image.linesCMx, image.linesCMy) || !output.Close()) return false;
-        if (!greyCount || SGreyCount_Save(greyCount, image.name)) return true;
-        std::string cutFile;
-        SGreyCount_GetFilename(image.name, cutFile);
-        DirAcces_RemoveFile(cutFile);
-        BOutIn_WriteStringLn(BFileIO_StdErr(), "Could not save grey level count: ");
-        BOutIn_WriteStringLn(BFileIO_StdErr(), image.name);
-        return true;
+        if (greyCount && SGreyCount_Save(greyCount, image.name)) return true;
+        if (greyCount) {
+            BOutIn_WriteStringLn(BFileIO_StdErr(), "Could not save grey level count: ");
+            BOutIn_WriteStringLn(BFileIO_StdErr(), image.name);
+        }
+        std::string cutOrOlder;
+        SGreyCount_GetFilename(image.name, cutOrOlder);
+        return DirAcces_RemoveFile(cutOrOlder);
     }
 };
 
