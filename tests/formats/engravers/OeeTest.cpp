@@ -217,7 +217,11 @@ TEST(SIoeeCT, ListsBlankRows) {
     SavePicture("a.oct", picture, ":V=200");
     EXPECT_EQ(Contents("a.fa"), "0 17\n35 43\n49 115\n121 197\n0 0\n");
     SavePicture("a.oct", {4, 100, 1}, ":V=200");
-    EXPECT_EQ(Files(), (Names{"a.oct", "a.fastAdvance"})) << "the older list would leave ink out";
+    EXPECT_EQ(Files(), Names{"a.oct"}) << "an older list would leave ink out";
+    for (const char* flags : {"v", "zv"}) {
+        SavePicture("a.oct", picture, flags);
+        EXPECT_EQ(Files(), (Names{"a.oct", "a.fastAdvance"}));
+    }
 
     SImage_SetLineRes(2, 2);
     auto image = Create("p.oct", 6, 3, 1, "pv");
@@ -225,6 +229,48 @@ TEST(SIoeeCT, ListsBlankRows) {
     SImage_Close(image);
     EXPECT_EQ(LoadPicture("p.oct").bytes, Bytes(6, 200) + Bytes(12, 255));
     EXPECT_EQ(Contents("p.fastAdvance"), "0 1\n0 0\n");
+}
+
+TEST(SIoeeCT, ListsGoWithTheirFile) {
+    const Names lists = {"a.fa", "a.fastAdvance", "aC.fa", "aK.fa", "aK.fastAdvance", "a0.fa", "a5.fa"};
+    const auto written = [&](int channels, const char* options) {
+        for (const std::string& name : lists) Put(name, "old");
+        SavePicture("a.oct", {4, 50, channels, 1, 1}, options);
+        return Files();
+    };
+    EXPECT_EQ(written(1, ""), (Names{"a.oct", "aC.fa", "aK.fa", "aK.fastAdvance", "a0.fa", "a5.fa"}));
+    EXPECT_EQ(written(4, ""), (Names{"aC.oct", "aM.oct", "aY.oct", "aK.oct", "a0.fa", "a5.fa"}))
+        << "the single file would go on being the image";
+    Put("a0.oct", "surplus");
+    EXPECT_EQ(written(4, ""), (Names{"aC.oct", "aM.oct", "aY.oct", "aK.oct", "a0.oct", "a.fa",
+                                     "a.fastAdvance", "a0.fa", "a5.fa"}));
+    SImage_Remove("a.oct", "");
+    EXPECT_EQ(Files(), Names{"a5.fa"}) << "another job may be called that";
+
+    SavePicture("a.oct", {4, 50, 1, 1, 1});
+    for (const std::string& name : lists) Put(name, "old");
+    Picture picture{4, 50, 1, 1, 1};
+    std::ranges::fill(picture.bytes, 255);
+    SavePicture("a.oct", picture, ":f=3:V=50");
+    EXPECT_EQ(Files(),
+              (Names{"a.oct", "aK.oct", "a.fa", "a.fastAdvance", "aC.fa", "aK.fa", "a0.fa", "a5.fa"}));
+    EXPECT_EQ(Contents("a.fa") + Contents("aK.fa"), "old0 49\n0 0\n");
+}
+
+TEST(SIoee, SeparationsReplaceASingleFile) {
+    for (const std::string suffix : {".oct", ".olw"}) {
+        SavePicture("a" + suffix, SomePicture(9, 5, 1));
+        Put("a.fa", "of an image with another suffix");
+        const Picture picture = SomePicture(9, 5, 4);
+        SavePicture("a" + suffix, picture);
+        EXPECT_EQ(LoadPicture("a" + suffix).bytes, picture.bytes);
+        EXPECT_EQ(std::filesystem::exists("a.fa"), suffix == ".olw");
+
+        auto image = Open("a" + suffix);
+        Put("a" + suffix, "new");
+        SImage_Close(image);
+        EXPECT_EQ(Contents("a" + suffix), "new") << "that image was only read";
+    }
 }
 
 TEST(SIoee, AFailureKeepsTheOldImage) {

@@ -40,11 +40,14 @@ void OeeFile_Capabilities(SImageAccess access, std::string_view suffix, SImageCa
     if (!found.empty()) caps.channelCounts = found;
 }
 
-void OeeFile_Remove(std::string_view name, std::string_view suffix) {
+std::vector<std::string> OeeFile_Remove(std::string_view name, std::string_view suffix) {
+    std::vector<std::string> removed;
     for (std::size_t number = 0; number <= letters.size(); ++number) { // the last has no letter
-        const std::string path = OeeFile_SepName(name, number, suffix);
-        if (DirAcces_Access(path, AccessMode::Write)) DirAcces_RemoveFile(path);
+        std::string path = OeeFile_SepName(name, number, suffix);
+        if (DirAcces_Access(path, AccessMode::Write) && DirAcces_RemoveFile(path))
+            removed.push_back(std::move(path));
     }
+    return removed;
 }
 
 // ---- Reading ---------------------------------------------------------------------------------------
@@ -67,7 +70,7 @@ bool OeeFile::Open(SImage& image) {
             image.linesCMy = oee.mmPerPixelHorizontally > 0 ? 10 / oee.mmPerPixelHorizontally : 0;
         }
         if (oee.height != image.horiRes || oee.width != image.vertRes) return Fail(imgWrongSize, path);
-        separations.push_back({number, std::move(file)});
+        separations.push_back({number, path, std::move(file)});
     }
     image.channels = static_cast<std::int32_t>(separations.size());
     image.channelSelectable = true;
@@ -126,7 +129,7 @@ bool OeeFile::BeginRow(SImage& image, std::size_t count) {
             SFilMisc_ExplainWriting(name);
             return Fail(imgCreateFailed, name);
         }
-        separations.push_back({number, std::move(file)});
+        separations.push_back({number, name, std::move(file)});
     }
     return count > 0 && separations.size() == count;
 }
@@ -154,8 +157,16 @@ bool OeeFile::Write(SImage& image, const SImageSpan&, const SScan& scan) {
     return true;
 }
 
-bool OeeFile::Finish(SImage&) {
-    return !separations.empty() && std::ranges::all_of(separations, [](Separation& separation) {
+bool OeeFile::Finish(SImage& image) {
+    const bool whole = !separations.empty() && std::ranges::all_of(separations, [](Separation& separation) {
         return SOeeComp_CloseCompressed(separation.file);
     });
+    if (!whole || !SImage_IsNew(image)) return whole;
+
+    std::vector<std::string> replaced;
+    for (const Separation& separation : separations) replaced.push_back(separation.name);
+    // An older single file would go on being the image.
+    const bool single = separations.size() > 1 && DirAcces_Access(image.name, AccessMode::Exists);
+    if (single) replaced.push_back(image.name);
+    return FinishLists(replaced) && (!single || DirAcces_RemoveFile(image.name));
 }

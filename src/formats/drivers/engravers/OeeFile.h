@@ -14,7 +14,7 @@ inline constexpr std::int32_t OeeFile_mostSeparations = 16;
 
 std::string OeeFile_SepName(std::string_view name, std::size_t separation, std::string_view suffix);
 void OeeFile_Capabilities(SImageAccess access, std::string_view suffix, SImageCaps& caps);
-void OeeFile_Remove(std::string_view name, std::string_view suffix);
+std::vector<std::string> OeeFile_Remove(std::string_view name, std::string_view suffix); // what is gone
 
 class OeeFile : public SImageFile {
 public:
@@ -32,6 +32,7 @@ public:
 protected:
     struct Separation {
         std::size_t number = 0;
+        std::string name; // of its file
         Owned<SOeeComp> file;
     };
     std::vector<Separation> separations;
@@ -42,6 +43,8 @@ protected:
     bool BeginRow(SImage& image, std::size_t count);
     virtual bool WriteRevolution(SImage& image, std::size_t index, SOeeBytes revolution);
     virtual bool WritePrepared(SImage& image, SOeeBytes compressed);
+    // The new image is whole, and will replace these files.
+    virtual bool FinishLists(const std::vector<std::string>&) { return true; }
 
     std::vector<std::uint8_t> revolution; // of the row at hand
 

@@ -21,7 +21,7 @@ WIDE_VECTORS bool IsBlank(SOeeBytes revolution) {
 
 // Of one separation.
 struct BlankRows {
-    std::string name, path; // of the list, in the end and until then
+    std::string path; // of the list until the image has its name
     Owned<SMDCfa> list;
     std::int32_t tooFew = 0; // to be worth an advance
     std::int32_t rows = 0;   // so far
@@ -37,21 +37,18 @@ struct BlankRows {
     }
 };
 
+// The engraver would pass over ink of an image that gets an older one's lists.
+bool RemoveLists(std::string_view file, const std::vector<BlankRows>& newOnes = {}) {
+    return std::ranges::all_of(std::array{SMDCfa_suffix, SMDCfa_internalSuffix}, [&](std::string_view kind) {
+        const std::string list = EngraverFiles_WithSuffix(file, kind);
+        return std::ranges::find(newOnes, list, &BlankRows::path) != newOnes.end() ||
+               DirAcces_RemoveFile(list);
+    });
+}
+
 class File : public OeeFile {
 public:
     File() : OeeFile(suffix) {}
-
-    bool Finish(SImage& image) override {
-        if (!OeeFile::Finish(image)) return false;
-        for (BlankRows& rows : blankRows_) {
-            rows.EndRun();
-            if (!SMDCfa_Close(rows.list)) return false;
-        }
-        // An empty list has no file, and an older one would make the engraver pass over ink.
-        return std::ranges::all_of(blankRows_, [](const BlankRows& rows) {
-            return DirAcces_Access(rows.path, AccessMode::Exists) || DirAcces_RemoveFile(rows.name);
-        });
-    }
 
     std::string_view listSuffix; // empty: no lists
     std::int32_t targetRows = 0;
@@ -68,14 +65,19 @@ private:
                                       Note(image, 0, revolution));
     }
 
+    bool FinishLists(const std::vector<std::string>& replaced) override {
+        for (BlankRows& rows : blankRows_) {
+            rows.EndRun();
+            if (!SMDCfa_Close(rows.list)) return false;
+        }
+        return std::ranges::all_of(replaced,
+                                   [&](const std::string& file) { return RemoveLists(file, blankRows_); });
+    }
+
     bool Note(SImage& image, std::size_t index, SOeeBytes pixels) {
         if (index == blankRows_.size()) {
             BlankRows& rows = blankRows_.emplace_back();
-            rows.name = EngraverFiles_WithSuffix(
-                image.channels == 1 ? image.name
-                                    : OeeFile_SepName(image.name, separations[index].number, suffix),
-                listSuffix);
-            rows.path = SImage_NewFile(image, rows.name);
+            rows.path = SImage_NewFile(image, EngraverFiles_WithSuffix(separations[index].name, listSuffix));
             rows.list = SMDCfa_Open(rows.path, SMDCfaZeroLine::Last, FileAccessMode::Write);
             if (!rows.list) return false;
             SMDCfa_SetScaleFactor(rows.list, static_cast<double>(targetRows) / image.vertRes);
@@ -114,7 +116,8 @@ void SIoeeCT_Capabilities(SImageAccess access, std::string_view, SImageCaps& cap
 }
 
 void SIoeeCT_Remove(std::string_view name, std::string_view) {
-    OeeFile_Remove(name, suffix);
+    for (const std::string& file : OeeFile_Remove(name, suffix)) RemoveLists(file);
+    RemoveLists(name);
 }
 
 } // namespace
