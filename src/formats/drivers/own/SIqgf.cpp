@@ -26,6 +26,7 @@ public:
         std::uint8_t* pixels = scan.channels[0];
         for (std::int64_t done = period; done < span.count; done *= 2)
             std::memcpy(pixels + done, pixels, static_cast<std::size_t>(std::min(done, span.count - done)));
+        scan.length = scan.entries = static_cast<std::size_t>(span.count);
         return true;
     }
 

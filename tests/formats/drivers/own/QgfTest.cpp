@@ -51,6 +51,11 @@ TEST(SIqgf, RepeatsLinesAndPixels) {
     EXPECT_EQ(PixelsOf(scan), (Pixels{3, 1}));
     image->getScan(*image, 1, 3, 7, scan);
     EXPECT_EQ(PixelsOf(scan), Pixels(7, 255));
+    const auto runs = SScan_Create(1, 12, true);
+    image->getScan(*image, 2, 3, 10, runs);
+    EXPECT_EQ(RunsOf(runs), Pixels{10});
+    image->getScan(*image, 2, 2, 5, runs);
+    EXPECT_EQ(PixelsOf(runs), (Pixels{3, 1, 2, 3, 1}));
 }
 
 TEST(SGreyCount, LoadsFromWhereTheImageKeepsThem) {
