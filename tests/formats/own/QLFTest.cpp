@@ -176,6 +176,18 @@ TEST(QLF, ClipsCollectsAndThresholds) {
 
     SavePicture("a.qlf", {1, 1, 5}, "b");
     EXPECT_EQ(LoadPicture("a.qlf").bytes, (Bytes{254, 254, 254, 1, 254}));
+    for (const int channels : {1, 3}) { // without black ink
+        SavePicture("a.qlf", {1, 1, channels}, "b");
+        EXPECT_EQ(LoadPicture("a.qlf").bytes, Bytes(std::size_t(channels), 1));
+    }
+    for (const bool ownTable : {false, true}) {
+        image = SImage_Create("a.qlf", 1, 3, 4, SImageAccess::Write, TopBottom, "b");
+        if (ownTable) image->setLUT(*image, 2, 4, {{{254, 254, 254, 254}, {254, 254, 254, 1}}});
+        image->writeScan(*image, ScanOf({{0}}));
+        SImage_Close(image);
+        got = LoadPicture("a.qlf");
+        EXPECT_EQ((Pixels{got.at(0, 0, 3), got.at(0, 1, 3), got.at(0, 2, 3)}), (Pixels{254, 254, 1}));
+    }
 
     setenv("NOQLFCLIP", "yes", 1);
     write("");

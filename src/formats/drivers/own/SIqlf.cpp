@@ -66,7 +66,7 @@ public:
     }
 
     bool Write(SImage& image, const SImageSpan&, const SScan& scan) override {
-        const bool thresholds = blackAndWhite && !scan.rChannel;
+        const bool thresholds = blackAndWhite && !scan.rChannel && givenChannels > 0; // a missing row is 0
         line.clear();
         ForEachIndexRun(image, scan, 255, [&](std::uint8_t index, std::size_t length) {
             line.push_back(
@@ -131,7 +131,7 @@ bool SIqlf_Create(SImage& image, std::string_view options) {
     if (file.blackAndWhite) {
         SImageLUT whiteAndBlack = {};
         whiteAndBlack[0].fill(254); // also where the file has more than four inks
-        whiteAndBlack[1].fill(254);
+        whiteAndBlack[1].fill(image.channels < 4 ? 1 : 254);
         whiteAndBlack[1][3] = 1;
         LineworkFile::SetLUT(image, 2, 4, whiteAndBlack);
     }
