@@ -237,7 +237,7 @@ Owned<STitCT> STitCT_Open(std::string_view name, const TitOpenOptions& options, 
     const bool upright = std::exchange(overrideOrientation, false);
     TitReader reader;
     TitTagList tags;
-    if (!STitHDR_OpenImage(reader, name, options.dump, TitVariant::CTPixels, section, tags)) return nullptr;
+    if (!STitHDR_OpenImage(reader, name, options, TitVariant::CTPixels, section, tags)) return nullptr;
     TitImage stored = STitHDR_ImageOf(tags);
     TitImage placed = stored;
     Placement page;

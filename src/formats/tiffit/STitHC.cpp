@@ -56,8 +56,7 @@ void Free(STitHC* file) noexcept {
 
 Owned<STitHC> STitHC_Open(std::string_view name, const TitOpenOptions& options, TitImage& image) {
     auto file = MakeOwned<STitHC>();
-    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::HC, section, file->tags))
-        return nullptr;
+    if (!STitHDR_OpenImage(file->reader, name, options, TitVariant::HC, section, file->tags)) return nullptr;
     image = STitHDR_ImageOf(file->tags);
     if (!file->BeginReading(name, options, TitVariant::HC, image)) return STitHDR_Fail(section, 1, name);
     InitReadLUT(*file);

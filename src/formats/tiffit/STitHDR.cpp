@@ -148,6 +148,16 @@ bool GoToDirectory(TitReader& file) {
     return file.input.ok();
 }
 
+bool InOnePiece(const TitTagList& tags) {
+    const std::vector<double>& starts = STitHDR_SearchTag(tags, TIFFTAG_STRIPOFFSETS)->values;
+    const TitTag* lengths = STitHDR_SearchTag(tags, TIFFTAG_STRIPBYTECOUNTS);
+    for (std::size_t i = 1; i < starts.size(); ++i) {
+        if (!lengths || lengths->values.size() < i || starts[i] != starts[i - 1] + lengths->values[i - 1])
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 TitTag STitHDR_CreateTag(std::uint16_t tag, std::uint16_t type, std::vector<double> values) {
@@ -333,15 +343,21 @@ std::nullptr_t STitHDR_Fail(std::string_view section, std::uint32_t code, std::s
     return nullptr;
 }
 
-bool STitHDR_OpenImage(TitReader& file, std::string_view name, bool dump, TitVariant variant,
-                       std::string_view section, TitTagList& tags) {
+bool STitHDR_OpenImage(TitReader& file, std::string_view name, const TitOpenOptions& options,
+                       TitVariant variant, std::string_view section, TitTagList& tags) {
     if (!file.input.Open(name) || !STitHDR_ReadHeader(file)) return false;
-    const std::uint32_t error = !STitHDR_ReadTags(file, dump, tags)              ? 1
-                                : !STitHDR_IsOfKind(tags, variant)               ? 4
-                                : !STitHDR_SearchTag(tags, TIFFTAG_STRIPOFFSETS) ? 3
-                                                                                 : 0;
+    const std::uint32_t error = !STitHDR_ReadTags(file, options.dump, tags)                              ? 1
+                                : !STitHDR_IsOfKind(tags, variant)                                       ? 4
+                                : !STitHDR_SearchTag(tags, TIFFTAG_STRIPOFFSETS)                         ? 3
+                                : !InOnePiece(tags) && !(options.byLines && STitHDR_HasLineStrips(tags)) ? 6
+                                                                                                         : 0;
     if (error != 0) STitHDR_Fail(section, error, name);
     return error == 0;
+}
+
+bool STitHDR_HasLineStrips(const TitTagList& tags) {
+    const TitTag* strips = STitHDR_SearchTag(tags, TIFFTAG_STRIPOFFSETS);
+    return strips && strips->values.size() > 1 && STitHDR_Integer(tags, TIFFTAG_ROWSPERSTRIP) == 1;
 }
 
 void STitHDR_AddMake(TitTagList& tags) {

@@ -86,12 +86,15 @@ struct TitOpenOptions {
     std::string fpName{}; // of the final page that may place the image; else it is named like the file
     bool dump = false;
     bool noFP = false;
+    bool byLines = false; // where each line has a strip, they may lie anywhere
 };
 
 // The first steps of opening a file of this kind. Raises in the module's section:
-// 1 the directory can't be read, 3 it has no strips, 4 it is another variant. A bad header raises nothing.
-bool STitHDR_OpenImage(TitReader& file, std::string_view name, bool dump, TitVariant variant,
-                       std::string_view section, TitTagList& tags);
+// 1 the directory can't be read, 3 it has no strips, 4 it is another variant, 6 its strips don't follow each
+// other, as the modules take for granted. A bad header raises nothing.
+bool STitHDR_OpenImage(TitReader& file, std::string_view name, const TitOpenOptions& options,
+                       TitVariant variant, std::string_view section, TitTagList& tags);
+bool STitHDR_HasLineStrips(const TitTagList& tags);
 std::nullptr_t STitHDR_Fail(std::string_view section, std::uint32_t code, std::string_view name); // raises
 
 enum class TitInterleave : std::uint8_t { Pixels, Lines, Channels };

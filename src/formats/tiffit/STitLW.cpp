@@ -157,8 +157,7 @@ void Free(STitLW* file) noexcept {
 
 Owned<STitLW> STitLW_Open(std::string_view name, const TitOpenOptions& options, TitImage& image) {
     auto file = MakeOwned<STitLW>();
-    if (!STitHDR_OpenImage(file->reader, name, options.dump, TitVariant::LW, section, file->tags))
-        return nullptr;
+    if (!STitHDR_OpenImage(file->reader, name, options, TitVariant::LW, section, file->tags)) return nullptr;
     const TitTag* named = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORSEQUENCE);
     const std::string sequence = named ? STitHDR_TagAssign(named).substr(0, 128) : "CMYK";
     image = STitHDR_ImageOf(file->tags);
@@ -242,7 +241,7 @@ Owned<STitLWLineDir> STitLW_CreateLineDir(STitLW& file) {
     if (!file.reading) return nullptr;
     auto directory = MakeOwned<STitLWLineDir>(file);
     const std::vector<double>& strips = STitHDR_SearchTag(file.tags, TIFFTAG_STRIPOFFSETS)->values;
-    if (strips.size() > 1 && STitHDR_Integer(file.tags, TIFFTAG_ROWSPERSTRIP) == 1) {
+    if (STitHDR_HasLineStrips(file.tags)) {
         directory->starts.assign(strips.begin(), strips.end());
         return directory;
     }

@@ -263,6 +263,59 @@ TEST(TitHighResolution, SolidInkStaysAndWhiteIsTransparent) {
     EXPECT_EQ(LoadPicture("a.hc").bytes, (Bytes{254, 156, 1}));
 }
 
+TEST(TitStrips, HaveToFollowEachOther) {
+    const auto write = [](const char* name, std::uint16_t compression, const std::vector<Bytes>& strips,
+                          std::size_t gap) {
+        std::vector<double> offsets, lengths;
+        Bytes data;
+        for (const Bytes& strip : strips) {
+            data.resize(offsets.empty() ? 0 : data.size() + gap);
+            offsets.push_back(static_cast<double>(data.size()));
+            lengths.push_back(static_cast<double>(strip.size()));
+            data.insert(data.end(), strip.begin(), strip.end());
+        }
+        std::vector<double> table(40);
+        table[21] = 1;
+        table[4] = 254;
+        table[24] = 55;
+        WriteForeign(name, {1, 2, 1, 10, 10}, compression,
+                     {STitHDR_CreateTag(TIFFTAG_STRIPOFFSETS, TIFF_LONG, offsets),
+                      STitHDR_CreateTag(TIFFTAG_STRIPBYTECOUNTS, TIFF_LONG, lengths),
+                      STitHDR_CreateTag(TIFFTAG_ROWSPERSTRIP, TIFF_LONG, {1}),
+                      STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE, table)},
+                     data);
+    };
+    struct Case {
+        const char* name;
+        std::uint16_t compression;
+        SImageScanOrder order;
+        std::vector<Bytes> strips; // white above ink
+    };
+    const std::vector<Bytes> linework = {{0, 0, 0, 1, 0, 0}, {0, 0, 1, 1, 0, 0}};
+    for (const auto& [name, compression, order, strips] :
+         {Case{"a.ct", COMPRESSION_NONE, TopBottom, {{255}, {55}}},
+          Case{"a.ct", COMPRESSION_NONE, Random, {{255}, {55}}},
+          Case{"a.hc",
+               COMPRESSION_IT8MP,
+               TopBottom,
+               {{0, 0, 0, 0, 1, 255, 0, 0, 0}, {0, 0, 0, 0, 1, 55, 0, 0, 0}}},
+          Case{"a.lw", COMPRESSION_IT8LW, TopBottom, linework},
+          Case{"a.lw", COMPRESSION_IT8LW, Random, linework}}) {
+        SCOPED_TRACE(name);
+        write(name, compression, strips, 0);
+        const Bytes pixels = ReadPicture(*Open(name, order)).bytes;
+        EXPECT_EQ(pixels, (Bytes{55, pixels[1]}));
+        EXPECT_GE(pixels[1], 254);
+        write(name, compression, strips, 3);
+        if (name == std::string("a.lw") && order == Random) {
+            EXPECT_EQ(ReadPicture(*Open(name, order)).bytes, pixels) << "each line has its own offset";
+        } else {
+            const ErrorLevel level;
+            EXPECT_FALSE(Open(name, order));
+        }
+    }
+}
+
 TEST(Placement, AComponentShowsThePageBesideIt) {
     Picture own = SomePicture(100, 50, 4, 20);
     own.linesCMx = own.linesCMy = 10;

@@ -98,7 +98,9 @@ private:
 
 bool SITitLW_Open(SImage& image, std::string_view options) {
     TitImage found;
-    Owned<STitLW> file = STitLW_Open(image.name, SITit_OpenOptions(image, options), found);
+    TitOpenOptions plan = SITit_OpenOptions(image, options);
+    plan.byLines = image.sequence == Random;
+    Owned<STitLW> file = STitLW_Open(image.name, plan, found);
     if (!file) return false;
     lastOrientation = found.orientation;
     SITit_Describe(image, found);
