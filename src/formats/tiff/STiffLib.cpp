@@ -25,6 +25,7 @@ constexpr std::size_t stripSize = 512 << 10;
 constinit bool initialised = false;
 constinit TIFFExtendProc parentTagExtender = nullptr;
 constinit char complaint[256] = "";
+constinit bool warningsCount = false;
 
 constinit char angleName[] = "LDFAngle", lengthName[] = "HQH ImageLength", offsetsName[] = "HQH StripOffsets",
                countsName[] = "HQH StripByteCounts";
@@ -44,7 +45,8 @@ void TagExtender(TIFF* tiff) {
     std::vsnprintf(complaint, sizeof complaint, format, values);
 }
 
-[[gnu::format(printf, 2, 0)]] void LogWarning(const char*, const char* format, va_list values) {
+[[gnu::format(printf, 2, 0)]] void TakeWarning(const char* module, const char* format, va_list values) {
+    if (warningsCount) return NoteError(module, format, values);
     if (!Debug_debug) return;
     char text[256];
     std::vsnprintf(text, sizeof text, format, values);
@@ -201,11 +203,19 @@ bool STiffLib_Error(STiffLibError code, std::string_view name) {
     return false;
 }
 
+bool STiffLib_ReadSound(const STiffLib& file, FunctionRef<bool()> read) {
+    complaint[0] = '\0';
+    warningsCount = STiffLib_IsFax(file.info) || file.info.compression == COMPRESSION_CCITTRLEW;
+    const bool done = read();
+    warningsCount = false;
+    return done && complaint[0] == '\0';
+}
+
 void STiffLib_Init() {
     if (std::exchange(initialised, true)) return;
     parentTagExtender = TIFFSetTagExtender(TagExtender);
     TIFFSetErrorHandler(NoteError);
-    TIFFSetWarningHandler(LogWarning);
+    TIFFSetWarningHandler(TakeWarning);
 }
 
 bool STiffLib_BigTIFFEnabled() {

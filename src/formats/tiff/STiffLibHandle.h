@@ -1,6 +1,7 @@
 // The record of an open file and the tags behind it, for the sources of STiffLib.
 #pragma once
 
+#include "base/FunctionRef.h"
 #include "base/files/FileIO.h"
 #include "formats/tiff/STiffLib.h"
 #include "formats/tiff/TiffCommon.h"
@@ -40,6 +41,10 @@ inline constexpr std::size_t STiffLib_largestStrip = 16 << 20;
 bool STiffLib_Error(STiffLibError code,
                     std::string_view name); // with libtiff's last complaint; answers FALSE
 
+// libtiff also delivers rows that it has made up, and complains. Of fax data it says so in warnings; others
+// mean nothing: sound files draw them.
+bool STiffLib_ReadSound(const STiffLib& file, FunctionRef<bool()> read);
+
 enum class STiffLibMode : std::uint8_t { Read, Write, Append };
 TIFF* STiffLib_LibOpen(const std::string& name, STiffLibMode mode, bool bigTIFF);
 
@@ -51,6 +56,7 @@ bool STiffLib_SetTags(TIFF* tiff, const STiffLibInfo& info);
 bool STiffLib_EmbedProfile(TIFF* tiff, std::string_view name); // leaves its reason for the caller's error
 
 bool STiffLib_ZeroIsWhite(const STiffLibInfo& info);
+bool STiffLib_IsFax(const STiffLibInfo& info);
 bool STiffLib_RandomSequencePossible(const STiffLibInfo& info);
 std::size_t STiffLib_BufferSize(TIFF* tiff, bool reading, const STiffLibInfo& info);
 bool STiffLib_Supported(TIFF* tiff, STiffLibMode mode, const STiffLibInfo& info); // writing needs no file

@@ -17,13 +17,19 @@ constexpr std::size_t largestConvertedStrip = std::size_t{1} << 30;
 constexpr std::uint8_t dither[4][4] = {
     {0, 128, 32, 160}, {192, 64, 224, 96}, {48, 176, 16, 144}, {240, 112, 208, 80}};
 
+bool ReadLine(const STiffLib& file, TIFF* tiff, void* to, std::uint32_t row, std::size_t plane) {
+    return STiffLib_ReadSound(
+        file, [&] { return TIFFReadScanline(tiff, to, row, static_cast<std::uint16_t>(plane)) == 1; });
+}
+
 bool ConvertStrip(STiffLib& file, std::uint32_t first, std::uint32_t count) {
     TIFFRGBAImage image;
     char reason[1024];
     if (!TIFFRGBAImageBegin(&image, file.tiff, true, reason)) return false;
     image.req_orientation = image.orientation; // as it is stored
     image.row_offset = static_cast<int>(first);
-    const bool ok = TIFFRGBAImageGet(&image, file.strip.data(), file.info.width, count) != 0;
+    const bool ok = STiffLib_ReadSound(
+        file, [&] { return TIFFRGBAImageGet(&image, file.strip.data(), file.info.width, count) != 0; });
     TIFFRGBAImageEnd(&image);
     return ok;
 }
@@ -41,7 +47,7 @@ const std::uint8_t* RowOfStrip(STiffLib& file, std::uint32_t row) {
         file.strip.resize((count * file.rowSize + 3) / 4);
         if (file.fromYCbCr && !ConvertStrip(file, first, count)) return nullptr;
         for (std::uint32_t i = 0; !file.fromYCbCr && i < count; ++i) {
-            if (TIFFReadScanline(file.tiff, at(i), first + i, 0) != 1) return nullptr;
+            if (!ReadLine(file, file.tiff, at(i), first + i, 0)) return nullptr;
         }
         file.firstRowHeld = first;
     }
@@ -56,8 +62,7 @@ const std::uint8_t* ReadRow(STiffLib& file, std::uint32_t row, std::size_t plane
     const std::uint32_t first = file.directRows ? row : row - row % file.info.rowsPerStrip;
     if (reader.nextRow < first || reader.nextRow > row) reader.nextRow = first;
     for (; reader.nextRow <= row; ++reader.nextRow) {
-        if (TIFFReadScanline(reader.tiff, file.row.data(), reader.nextRow,
-                             static_cast<std::uint16_t>(plane)) != 1) {
+        if (!ReadLine(file, reader.tiff, file.row.data(), reader.nextRow, plane)) {
             reader.nextRow = first;
             return nullptr;
         }

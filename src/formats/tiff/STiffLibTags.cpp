@@ -201,6 +201,10 @@ bool STiffLib_ZeroIsWhite(const STiffLibInfo& info) {
            info.photometric == PHOTOMETRIC_SEPARATED;
 }
 
+bool STiffLib_IsFax(const STiffLibInfo& info) {
+    return info.compression >= COMPRESSION_CCITTRLE && info.compression <= COMPRESSION_CCITTFAX4;
+}
+
 bool STiffLib_RandomSequencePossible(const STiffLibInfo& info) {
     return info.compression == COMPRESSION_NONE || info.rowsPerStrip == 1;
 }
@@ -217,7 +221,7 @@ bool STiffLib_Supported(TIFF* tiff, STiffLibMode mode, const STiffLibInfo& info)
     }
     if (mode != STiffLibMode::Write) return false;
     constexpr std::string_view refusal = "%s = %d not supported";
-    const bool fax = info.compression >= COMPRESSION_CCITTRLE && info.compression <= COMPRESSION_CCITTFAX4;
+    const bool fax = STiffLib_IsFax(info);
     if (!fax && !SupportedBitsPerSample(mode, info)) {
         return Complain(SPrintf_Format(refusal, "BitsPerSample", info.bitsPerSample));
     }

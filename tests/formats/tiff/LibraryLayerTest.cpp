@@ -3,6 +3,7 @@
 #include "BareTiff.h"
 #include "base/messages/Messages.h"
 #include "formats/tiff/STIFFr.h"
+#include "formats/tiff/TiffCommon.h"
 #include "support/Pixels.h"
 #include "support/SmallDisk.h"
 
@@ -193,6 +194,47 @@ TEST(TiffLayer, TagsAndProfileComeBack) {
     auto own = STIFFr_Open("a.tif", false, SImageScanOrder::TopBottom, SImageAccess::Read, info);
     EXPECT_EQ(STIFFr_GetLDFAngle(own), 22.5);
     EXPECT_TRUE(std::ranges::equal(STIFFr_GetEmbeddedProfile(own), profile));
+}
+
+// In a file of one strip.
+void ShortenStrip(Bytes& file, std::uint32_t length) {
+    std::size_t entry = LoadNumber<std::uint32_t>(&file[4], ByteOrder::LittleEndian) + 2;
+    while (LoadNumber<std::uint16_t>(&file[entry], ByteOrder::LittleEndian) != TIFFTAG_STRIPBYTECOUNTS)
+        entry += Tiff_entrySize;
+    StoreNumber(&file[entry + 8], length, ByteOrder::LittleEndian);
+}
+
+TEST(TiffLayer, DamagedFaxDataIsAnErrorOrRight) {
+    for (const std::uint16_t compression :
+         {COMPRESSION_CCITTRLE, COMPRESSION_CCITTFAX3, COMPRESSION_CCITTFAX4}) {
+        BareTiff{.width = 800,
+                 .height = 60,
+                 .bits = 1,
+                 .photometric = 0,
+                 .compression = compression,
+                 .rowsPerStrip = 60}
+            .Write("a.tif", MixedBytes(100 * 60));
+        const Bytes whole = BytesOfFile("a.tif");
+        const Bytes pixels = ReadPlanes(STiffLib_Open("a.tif", false, false));
+        EXPECT_EQ(STiffLib_error, STiffLibError::None);
+        const std::uint32_t length = LoadNumber<std::uint32_t>(&whole[4], ByteOrder::LittleEndian) - 8;
+        for (std::uint32_t at = 1; at < length; at += length / 20) {
+            for (const bool cut : {true, false}) {
+                SCOPED_TRACE(std::to_string(compression) + (cut ? " cut at " : " zeroed at ") +
+                             std::to_string(at));
+                Bytes damaged = whole;
+                if (cut) {
+                    ShortenStrip(damaged, at);
+                } else {
+                    std::fill_n(damaged.begin() + 8 + at, std::min(length - at, 100u), 0);
+                }
+                WriteBytes("a.tif", damaged);
+                auto file = STiffLib_Open("a.tif", false, false);
+                ErrorLevel level;
+                EXPECT_TRUE(ReadPlanes(file) == pixels || level.Catch());
+            }
+        }
+    }
 }
 
 TEST(TiffLayer, RefusesWhatItWouldGetWrong) {
