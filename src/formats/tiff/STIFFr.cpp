@@ -189,7 +189,8 @@ bool AnalyzeSamples(STIFFr& file) {
 bool AnalyzeColours(STIFFr& file) {
     const std::uint32_t photometric = NumberOf(file, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
     if (file.channels == 4 && photometric != PHOTOMETRIC_SEPARATED) return Refuse(file, NotCMYK);
-    if (photometric == PHOTOMETRIC_YCBCR) return Refuse(file, Photometric);
+    const bool lab = photometric >= PHOTOMETRIC_CIELAB && photometric <= PHOTOMETRIC_ITULAB;
+    if (photometric == PHOTOMETRIC_YCBCR || (lab && file.channels > 1)) return Refuse(file, Photometric);
     file.options.minIsWhite = photometric == PHOTOMETRIC_MINISWHITE;
     file.inverted = photometric == PHOTOMETRIC_SEPARATED || (file.options.minIsWhite && file.channels == 1);
 

@@ -47,9 +47,19 @@ bool PlainSamples(TIFF* tiff, const STiffLibInfo& info) {
     std::uint32_t format = SAMPLEFORMAT_UINT;
     GetTag<std::uint16_t>(tiff, TIFFTAG_SAMPLEFORMAT, format);
     if (format != SAMPLEFORMAT_UINT && format != SAMPLEFORMAT_VOID) return false;
-    if (info.photometric == PHOTOMETRIC_YCBCR) return info.bitsPerSample == 8;
-    if (info.photometric == PHOTOMETRIC_PALETTE) return info.samplesPerPixel == 1;
-    return info.photometric != PHOTOMETRIC_LOGL && info.photometric != PHOTOMETRIC_LOGLUV;
+    switch (info.photometric) {
+    case PHOTOMETRIC_RGB:
+        return info.samplesPerPixel <= 3; // more are no ink, also when no tag says so
+    case PHOTOMETRIC_YCBCR:
+        return info.samplesPerPixel <= 3 && info.bitsPerSample == 8;
+    case PHOTOMETRIC_PALETTE:
+    case PHOTOMETRIC_CIELAB: // L* alone is a grey
+    case PHOTOMETRIC_ICCLAB:
+    case PHOTOMETRIC_ITULAB:
+        return info.samplesPerPixel == 1;
+    default:
+        return info.photometric != PHOTOMETRIC_LOGL && info.photometric != PHOTOMETRIC_LOGLUV;
+    }
 }
 
 bool Complain(std::string_view text) {

@@ -243,14 +243,22 @@ TEST(TiffLayer, RefusesWhatItWouldGetWrong) {
         TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &kind);
     };
     ErrorLevel level;
-    for (const BareTiff& bare : {BareTiff{.bits = 12}, BareTiff{.samples = 3, .bits = 16, .photometric = 2},
-                                 BareTiff{.samples = 4, .photometric = 2, .more = alpha},
-                                 BareTiff{.bits = 16, .more = [](TIFF* tiff) {
-                                              TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_INT);
-                                          }}}) {
+    for (const BareTiff& bare :
+         {BareTiff{.bits = 12}, BareTiff{.samples = 3, .bits = 16, .photometric = 2},
+          BareTiff{.samples = 4, .photometric = 2, .more = alpha}, BareTiff{.samples = 4, .photometric = 2},
+          BareTiff{.samples = 3, .photometric = 8}, BareTiff{.samples = 3, .photometric = 9, .planar = 2},
+          BareTiff{.samples = 3, .photometric = 10},
+          BareTiff{.bits = 16,
+          .more = [](TIFF* tiff) { TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_INT); }}}) {
         bare.Write("a.tif", Bytes(301 * 67 * 8));
         EXPECT_FALSE(STiffLib_Open("a.tif", false, false));
         EXPECT_EQ(STiffLib_error, STiffLibError::NotSupported);
+        STIFFrInfo info;
+        EXPECT_FALSE(STIFFr_Open("a.tif", false, SImageScanOrder::TopBottom, SImageAccess::Read, info));
+    }
+    for (const BareTiff& bare : {BareTiff{.photometric = 8}, BareTiff{.samples = 5, .photometric = 5}}) {
+        bare.Write("a.tif", Bytes(301 * 67 * 5));
+        EXPECT_TRUE(STiffLib_Open("a.tif", false, false));
     }
     EXPECT_FALSE(STiffLib_Create(
         "a.tif", {.width = 1, .length = 1, .channels = 3, .compression = STiffLibCompression::Group3}));
