@@ -37,8 +37,10 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     if (GTEST_FLAG_GET(list_tests)) return RUN_ALL_TESTS();
 
-    MakePlace();
-    if (!diesOnPurpose) guarded = getpid();
+    if (!diesOnPurpose) { // else it was started in its parent's place
+        MakePlace();
+        guarded = getpid();
+    }
     std::atexit(RefuseEarlyExit);
     Messages_Body(); // and with it the bodies of the whole base
     const int result = RUN_ALL_TESTS();

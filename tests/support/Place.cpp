@@ -1,5 +1,6 @@
 #include "support/Place.h"
 
+#include "base/messages/DebugFile.h"
 #include "support/SmallDisk.h"
 
 #include <cstdio>
@@ -68,4 +69,5 @@ void RemovePlace() {
     std::error_code ignored; // a child may still be writing there
     if (!root.empty()) fs::remove_all(root, ignored);
     root.clear();
+    for (const char* ending : {"", ".B"}) fs::remove(DebugFileName() + ending, ignored); // lie in /tmp
 }
