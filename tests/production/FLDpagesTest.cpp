@@ -215,6 +215,13 @@ TEST(FLDpages, FitsToThePlateByItsStretchWhateverIsCropped) {
         page = ThroughFiles(page);
         const double height = 62 * 301.0 / 300;
         ExpectBox(FrameOf(page, separation), {0, crop, 20, height - crop});
+
+        info = FLDpages_GetAddInfo(page);
+        FLAddInf_SetPlate(info, FLPlatesPlate{.stretchValue = 60});
+        FLDpages_AdjustSizes(page, Unexpected); // the margins are cut off already, and keep their width
+        ExpectBox(FrameOf(page, separation), {0, crop, 20, 62 * 1.1 - crop});
+        FLDpages_Reimport(*page, info, Unexpected);
+        ExpectBox(FrameOf(page, separation), {0, crop, 20, 62 * 1.1 - crop});
     }
 }
 

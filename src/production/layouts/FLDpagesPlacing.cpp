@@ -79,11 +79,17 @@ void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpa
         target *= FLPlates_DistortionY(FLAddInf_GetPlate(info), cylinder.backplane.height);
     }
     const double bottom = SGeo2D_BoundingBox(LDparts_GeoToQuad(start->part, LDpartsShape::Geometry)).y0;
+    SGeo2DBox shown = LDparts_BBox(start->part, LDpartsShape::Geometry);
     STrans2DMatrix matrix = STrans2D_identityMat;
     STrans2D_Translate2D(matrix, 0, -bottom);
     LayTrans_Scale(matrix, 1, target / height);
     STrans2D_Translate2D(matrix, 0, bottom);
-    Transform(start, FLDpages_BehindSeparation(cylinder, start), matrix);
+    const Node behind = FLDpages_BehindSeparation(cylinder, start);
+    Transform(start, behind, matrix);
+    if (!Near(shown.y1 - shown.y0, height, 1e-6)) { // it is cropped, and the margins aren't scaled
+        shown.y1 += target - height;
+        std::for_each(start, behind, [&](LDpagesNode& node) { FLDpages_ClipPart(*node.part, shown); });
+    }
     scale.scaleY = target / crop.bruttoHeight;
     FLAddInf_SetScaleValues(info, separation, scale);
 }
