@@ -56,7 +56,7 @@ struct Layer {
 
 std::vector<Edge> EdgesOf(const SPath2D& flatPath) {
     std::vector<Edge> edges;
-    SGeo2DPoint start, current;
+    SGeo2DPoint start = flatPath.front(), current = start;
     const auto lineTo = [&](SGeo2DPoint to) {
         if (current.y != to.y) edges.push_back(current.y < to.y ? Edge{current, to} : Edge{to, current});
         current = to;

@@ -141,6 +141,7 @@ TEST(VCompose, APixelIsTheAverageOfItsArea) {
 
     const Owned<LDpages> stripes = NewCylinder();
     for (int i = 0; i < 16; ++i) AddColour(*stripes, {2.5 * i, 0, 2.5 * i + 2, 60});
+    stripes->parts.back().part->outline[0].flags = pathLineTo; // a stored outline may begin so, too
     expectAll(Composed(*stripes, 8, 8), 51, 5);
 
     // Transparent white: each second column of the image has ink, on a solid and on half a tone.
