@@ -256,7 +256,8 @@ TEST(FLDpages, APartThatJoinsAPassIsScreenedAtItsResolution) {
     const SHlfScr fine = SHlfScr_NewRasterSet(
         {.resolution = {2000, 1000}, .outputResFactor = 2, .seamless = SHlfScrSeamless::AdjustResolution},
         dots);
-    const SHlfScr coarse = SHlfScr_NewRasterSet({.resolution = {1200, 1500}}, dots);
+    const SHlfScr coarse = SHlfScr_NewRasterSet(
+        {.resolution = {1200, 1500}, .seamless = SHlfScrSeamless::AdjustResolution}, {.angle = 30});
     // The parts outside the separations begin with the screen of either.
     for (const auto& [upper, upperSet] : {std::pair(0u, &coarse), {1u, &coarse}, {0u, &fine}}) {
         const Owned<LDpages> page = NewCylinder();

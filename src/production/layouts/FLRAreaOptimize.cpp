@@ -61,19 +61,25 @@ bool Compatible(const FLRasterArea& a, const FLRasterArea& b) {
            FLRArea_EqualResolutions(a.outputResolution, b.outputResolution);
 }
 
-void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model) {
+void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model, const SGeo2DRect& page) {
     area.adaptable = false;
     if (Compatible(area, model)) return; // a seamless set might not find the same resolution again
     const FLScreenResolution image = model.imageResolution, output = model.outputResolution;
     for (FLSubArea& subArea : area.subAreas) {
-        if (subArea.screen.type == FLScreenType::Halftone) // a set's x is the page's y
-            FLScreen_SetResolution(subArea.screen, {image.y, image.x}, output.y);
+        FLScreen& screen = subArea.screen;
+        if (screen.type == FLScreenType::Halftone) // a set's x is the page's y
+            FLScreen_SetResolution(screen, {image.y, image.x}, output.y);
         else
-            FLScreen_SetResolution(subArea.screen, image, output.x);
+            FLScreen_SetResolution(screen, image, output.x);
+        FLScreenResolution own, ownOutput;
+        const bool fits =
+            FLScreen_QueryResolution(screen, false, {1, 1}, own, ownOutput, page.width, page.height) &&
+            FLRArea_EqualResolutions(own, image);
         if (SHlfScrSetDescriptor set;
-            area.layerCount != model.layerCount && FLScreen_GetHalftoneSetValues(subArea.screen, set)) {
+            (!fits || area.layerCount != model.layerCount) && FLScreen_GetHalftoneSetValues(screen, set)) {
+            if (!fits) set.seamless = SHlfScrSeamless::No; // its dots can't close around the drum here
             set.layer.count = model.layerCount;
-            FLScreen_SetHalftoneSetValues(subArea.screen, set);
+            FLScreen_SetHalftoneSetValues(screen, set);
         }
     }
     area.imageResolution = model.imageResolution;
@@ -84,7 +90,7 @@ void ChangeResolution(FLRAreaEntry& area, const FLRasterArea& model) {
 // An area that has joined another keeps its place, so that the indices hold, but has no sub-areas.
 class Optimizer {
 public:
-    explicit Optimizer(std::vector<FLRAreaEntry>& areas) : areas_(areas) {}
+    Optimizer(std::vector<FLRAreaEntry>& areas, const SGeo2DRect& page) : areas_(areas), page_(page) {}
 
     void Run() {
         for (std::size_t i = 0; i < areas_.size(); ++i)
@@ -114,7 +120,7 @@ private:
                 FLRAreaEntry& area = areas_[k];
                 if (k == i || k == j || !Exists(k) || result.merged[k] || !Intersect(area.rect, result.rect))
                     continue;
-                if (area.adaptable) ChangeResolution(area, areas_[j]);
+                if (area.adaptable) ChangeResolution(area, areas_[j], page_);
                 if (!Compatible(area, areas_[j])) return std::nullopt;
                 result.rect = SGeo2D_Union(area.rect, result.rect);
                 result.merged[k] = grown = true;
@@ -195,6 +201,7 @@ private:
     }
 
     std::vector<FLRAreaEntry>& areas_;
+    SGeo2DRect page_;
 };
 
 } // namespace
@@ -202,7 +209,7 @@ private:
 void FLRArea_Optimize(FLRArea& set) {
     if (set.optimized || !SwitchedOn() || set.areas.size() < 2 || set.areas.size() > mostAreas) return;
     std::vector<FLRAreaEntry> areas = std::exchange(set.areas, {});
-    Optimizer(areas).Run();
+    Optimizer(areas, set.page).Run();
     for (FLRAreaEntry& area : areas)
         if (!area.subAreas.empty()) FLRArea_SortedInsert(set, std::move(area));
     set.optimized = true;
