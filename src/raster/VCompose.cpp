@@ -206,16 +206,20 @@ private:
         return matrix;
     }
 
-    // A layout's file doesn't keep them.
+    // A layout's file doesn't keep them, and its sizes in pixels are those that the images had then.
     void LearnResolutions() {
         std::map<std::string, LDpartsImageSize> sizes;
         for (const LDpagesNode& node : page_->parts) {
             LDparts& part = *node.part;
             if (part.kind != LDpartKind::Image || (part.xResolution > 0 && part.yResolution > 0)) continue;
-            const auto [size, isNew] = sizes.try_emplace(part.fileName.str());
-            if (isNew) LDparts_GetResolution(part.fileName, size->second);
-            part.xResolution = size->second.xResolution;
-            part.yResolution = size->second.yResolution;
+            const auto [found, isNew] = sizes.try_emplace(part.fileName.str());
+            LDpartsImageSize& size = found->second;
+            if (isNew) LDparts_GetResolution(part.fileName, size);
+            if (size.width <= 0) continue; // it can't be opened
+            part.width = size.width;
+            part.height = size.height;
+            part.xResolution = size.xResolution;
+            part.yResolution = size.yResolution;
         }
     }
 

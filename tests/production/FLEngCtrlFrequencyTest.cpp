@@ -155,12 +155,17 @@ TEST(VCompose, APixelIsTheAverageOfItsArea) {
 }
 
 TEST(VCompose, ALoadedImageKeepsItsPlaceWhenItsPixelsAreNotSquare) {
-    WriteImage("high.tif", {4, 2}, {100, 200}, [](int, int y) { return y < 200 ? 0 : 255; });
+    const auto writeImage = [](SGeo2DPoint resolution) {
+        WriteImage("high.tif", {4, 2}, resolution, [=](int, int y) { return y < resolution.y ? 0 : 255; });
+    };
+    writeImage({100, 200});
     Owned<LDpages> page = LDpages_Create();
     page->backplane.width = 4;
     page->backplane.height = 2;
     AddImage(*page, "high.tif", {0, 0, 4, 2});
     ASSERT_TRUE(LDIO_Write("page.ldl", *page) && LDIO_Read("page.ldl", page));
+    EXPECT_EQ(Composed(*page, 2, 2), (Pixels{0, 0, 255, 255}));
+    writeImage({200, 100});
     EXPECT_EQ(Composed(*page, 2, 2), (Pixels{0, 0, 255, 255}));
 }
 
