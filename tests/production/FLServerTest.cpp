@@ -72,6 +72,10 @@ TEST(FLServer, KeepsTheGoodFileUntilTheNewOneIsWhole) {
     WriteFile("data", "new");
     EXPECT_TRUE(FLServer_TransferFile(Server(Nfs, "disk"), *file, "AB12", destination, error));
     EXPECT_EQ(ReadFile("disk/data"), "new");
+    fs::create_symlink("disk", "link");
+    EXPECT_FALSE(FLServer_TransferFile(Server(Nfs, "link"),
+                                       *FLTypes_CreateFile("disk/data", "", "", FLFileType::Data), "AB12",
+                                       destination, error)); // onto itself
     EXPECT_EQ(std::distance(fs::directory_iterator("disk"), {}), 1);
 }
 

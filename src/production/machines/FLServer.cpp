@@ -71,6 +71,7 @@ bool Run(const Command& command) {
 // What lies there already stays until all of the new file has arrived beside it.
 bool Deliver(std::string_view source, std::string_view target) {
     const ErrorLevel level;
+    if (DirAcces_FilesEqual(source, target)) return false; // whoever then removes the source would lose it
     FileReplacement replacement(target);
     return replacement.Finish(replacement.file() && DirAcces_CopyFile(source, replacement.temporary()));
 }
