@@ -2,6 +2,8 @@
 
 #include "production/Layouts.h"
 
+#include <unistd.h>
+
 namespace fs = std::filesystem;
 using namespace site;
 
@@ -50,6 +52,22 @@ TEST(FLEngCtrl, TellsWhatTheMarginsLeaveOfTheScaledSize) {
             EXPECT_NEAR(value(elo, "height"), c.height, 1e-6);
         }
     }
+}
+
+TEST(FLEngCtrl, KeepsEloNamesThatItCanNotRead) {
+    const std::string path = FLEngCtrl_GetEloRefFilename("data.tif"),
+                      names = "local\nremote\nCYLNUMBER 7: B\n";
+    WriteFile(path, names);
+    fs::permissions(path, fs::perms(0222));
+    fs::permissions(".", fs::perms::all);
+    const bool isRoot = geteuid() == 0; // who can read it
+    EXPECT_TRUE(!isRoot || seteuid(65534) == 0);
+    FLEngCtrl_SaveEloFilename("data.tif", "new", {});
+    EXPECT_TRUE(!isRoot || seteuid(0) == 0);
+    fs::permissions(path, fs::perms(0666));
+    EXPECT_EQ(ReadFile(path), names);
+    FLEngCtrl_SaveEloFilename("data.tif", "new", {});
+    EXPECT_EQ(ReadFile(path), "new\nremote\nCYLNUMBER 7: B\n");
 }
 
 TEST(FLEngCtrl, ExportsNothingFromDamagedInformation) {

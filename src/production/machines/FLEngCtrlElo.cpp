@@ -18,10 +18,12 @@ bool ByNumber(const FLEngCtrlEloOwner& owner) {
 struct EloDatabase {
     std::string local, remote;
     std::map<std::string, std::string> byNumber;
+    bool unread = false; // there, but not to be read: never saved over
 
     explicit EloDatabase(std::string_view dataFile) {
         std::vector<std::string> lines;
-        EngraverFiles_ReadLines(FLEngCtrl_GetEloRefFilename(dataFile), lines);
+        unread = !EngraverFiles_ReadLines(FLEngCtrl_GetEloRefFilename(dataFile), lines) &&
+                 EngraverFiles_ioError != ioNotFound;
         lines.resize(std::max<std::size_t>(lines.size(), 2));
         local = lines[0];
         remote = lines[1];
@@ -62,6 +64,7 @@ std::string FLEngCtrl_LoadRemoteEloFilename(std::string_view dataFile, std::stri
 void FLEngCtrl_SaveEloFilename(std::string_view dataFile, std::string_view name,
                                const FLEngCtrlEloOwner& owner) {
     EloDatabase database(dataFile);
+    if (database.unread) return;
     database.NameFor(owner) = name;
     std::string text = database.local + "\n" + database.remote + "\n";
     for (const auto& [number, elo] : database.byNumber)
