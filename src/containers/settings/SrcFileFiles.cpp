@@ -261,15 +261,17 @@ void SaveToFile(std::string_view fileName, SrcFileLocation location, std::string
         WarnOfSettings(SPrintf_Format(pattern, path));
     }
     if (!Merge(path, section)) return FailSetting(srcRefused, path); // or others would lose their settings
+    std::string file; // behind a link, what it leads to is replaced
+    DirAcces_RealPath(path, file);
     const std::string temporary =
-        path + SPrintf_Format(".%s-%d.tmp", DirAcces_GetMachineName(), Processe_GetPID());
+        file + SPrintf_Format(".%s-%d.tmp", DirAcces_GetMachineName(), Processe_GetPID());
     if (!WriteFile(temporary, SettingsText(section))) {
         DirAcces_RemoveFile(temporary);
         return FailSetting(srcRefused, temporary);
     }
     ErrorLevel level;
     DirAcces_ChMod(temporary, 0666);
-    DirAcces_AtomicRename(temporary, path);
+    DirAcces_AtomicRename(temporary, file);
     const bool moved = DirAcces_dirError == dirNone;
     level.Catch();
     if (!moved) {

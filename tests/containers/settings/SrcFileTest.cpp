@@ -168,6 +168,17 @@ TEST(SrcFile, DoesNotReplaceAFileThatItCannotRead) {
     }
 }
 
+TEST(SrcFile, SavesBehindALink) {
+    SrcFile_DefineCard("copies", copies);
+    std::filesystem::create_directory("share");
+    WriteFile("share/settings", "C copies= 7\n");
+    std::filesystem::create_symlink("share/settings", ".testrc");
+    copies = 8;
+    SrcFile_SaveToLocation("test", SrcFileLocation::Current);
+    EXPECT_TRUE(std::filesystem::is_symlink(".testrc"));
+    EXPECT_EQ(ReadFile("share/settings"), "C copies= 8\n");
+}
+
 TEST(SrcFile, KnowsTheSharedSettingsFromItsFirstUse) {
     const std::string shared = "C copies= 7\nB only= ON\n";
     WriteFile(".quelorrc", shared);
