@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string root;
+std::string debugLog; // its name, taken before a test stores arguments of its own
 
 // Switches and settings of the developer's own shell would change what is tested.
 void ForgetEnvironment() {
@@ -40,6 +41,7 @@ void MakePlace() {
         std::exit(1);
     }
     root = pattern;
+    debugLog = DebugFileName();
     ForgetEnvironment();
 
     const auto directory = [](const char* variable, const char* name) {
@@ -69,5 +71,5 @@ void RemovePlace() {
     std::error_code ignored; // a child may still be writing there
     if (!root.empty()) fs::remove_all(root, ignored);
     root.clear();
-    for (const char* ending : {"", ".B"}) fs::remove(DebugFileName() + ending, ignored); // lie in /tmp
+    for (const char* ending : {"", ".B"}) fs::remove(debugLog + ending, ignored); // lie in /tmp
 }
