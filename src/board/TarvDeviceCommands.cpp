@@ -209,6 +209,8 @@ void TarvDevice::synchronise() {
     }
     outOfStep_ = false;
     for (CmdQueue* queue : {&priorityQueue_, &normalQueue_}) {
+        for (const CmdQueue::Pending& command : queue->pending) // refused for its number, perhaps
+            if (HaltsDrive(command.code)) owed_[command.code] |= command.argument;
         queue->pending.clear();
         queue->pendingCount.clear();
     }

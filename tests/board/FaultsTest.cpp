@@ -193,6 +193,7 @@ TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
 // A board that has lost count refuses every command until both agree again.
 TEST_F(BoardTest, AnIdleBoardComesBackIntoStep) {
     fault("refuse:0x604:1:0x8008");
+    fault("refuse:0x607:1:0x8008");
     tarv_axialReference(board, &ok);
     tarv_axialStop(board, false, &ok);
     EXPECT_STREQ(tarv_lastError(),
@@ -200,10 +201,12 @@ TEST_F(BoardTest, AnIdleBoardComesBackIntoStep) {
     commands();
     tarv_axialMove(board, 10, false, &ok);
     EXPECT_TRUE(ok);
-    const auto sent = commands();
-    ASSERT_EQ(sent.size(), 3u);
-    EXPECT_EQ(sent[0].code, 0x10Au);
-    EXPECT_EQ(sent[2].result, 3u);
+    Codes codes;
+    for (const auto& command : commands()) {
+        codes.push_back(command.code);
+        EXPECT_EQ(command.result, 3u);
+    }
+    EXPECT_EQ(codes, (Codes{0x10A, 0x10A, 0x607, 0x605})); // the stop once more
 }
 
 volatile int handled = 0, failedInHandler = 0;
