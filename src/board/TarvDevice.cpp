@@ -96,6 +96,7 @@ void TarvDevice::open(bool checkFirmware) {
 void TarvDevice::close(std::uint32_t rebootOption) {
     logging_inf(source, "TarvDevice::close()");
     require("close", "C........");
+    owed_.erase(Cmd::PlotCloseDownload);                           // an engraving comes to its end without it
     if (!owed_.empty()) keepFailures([this] { stopEngraving(); }); // nobody will stop the drives after this
     if (rebootOption == TarvReboot || rebootOption == TarvRebootToFallback) {
         logging_inf(source, "Device reboots ...");
@@ -125,6 +126,7 @@ void TarvDevice::cleanUpOpenDevice() {
     owed_.erase(Cmd::PlotCloseDownload);
     lostRotation_.clear();
     startRefused_ = false;
+    ranDry_ = false;
     downloads_ = 0;
     entryAddresses_.clear();
     usedEntries_ = 0;

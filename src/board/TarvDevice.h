@@ -285,6 +285,7 @@ private:
     std::exception_ptr keptFailure_;
     std::string lostRotation_; // why the board refused a rotation, a skip or the start of this engraving
     bool startRefused_ = false;
+    bool ranDry_ = false; // behind the last rotation
     std::deque<std::string> driveRefusals_;
     Cmd awaited_ = Cmd::None; // by confirm()
     TarvCmdResult awaitedResult_ = TarvCmdResult::Success;

@@ -287,7 +287,10 @@ void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) 
         (code == Cmd::InfoGetCmdNumber || code == Cmd::InfoGetLcdUpdateBufferAddress))
         return;
     // It has run dry behind the last rotation. Had it lacked one, it would have refused that one, too.
-    if (code == Cmd::PlotCloseDownload && result == TarvCmdResult::PlotBufferUnderrun) return;
+    if (code == Cmd::PlotCloseDownload && result == TarvCmdResult::PlotBufferUnderrun) {
+        ranDry_ = true;
+        return;
+    }
     if (IsDriveAction(code) && result != TarvCmdResult::InconsistentCmdNumber)
         driveRefusals_.push_back(describeRefusal(code, result));
     else

@@ -53,6 +53,18 @@ TEST_F(BoardTest, ABoardThatRunsDryBehindTheLastRotationHasPlottedAll) {
     while (!tarv_allBuffersPlotted(board, &ok));
     EXPECT_EQ(events(Event::Underrun).size(), 1u);
     EXPECT_EQ(burnt(), numbersTo(8));
+    tarv_enableDirectAccess(board, true, &ok);
+    EXPECT_EQ(events(Event::Direct).size(), 1u);
+}
+
+TEST_F(BoardTest, AnEngravingThatHasAllItsDataOutlivesTheClosing) {
+    tarv_prepareEngraving(board, &parameters, &ok);
+    for (unsigned i = 0; i < 8; ++i) tarv_fillNextBuffer(board, rotation(i).data(), false, &ok);
+    tarv_signalEndOfDownloads(board, &ok);
+    fault("full:0x306:1:5000");
+    tarv_startEngraving(board, &ok);
+    tarv_close(board, TarvKeepRunning, &ok);
+    EXPECT_EQ(commands().back().code, 0x306u);
 }
 
 // Whichever single transfer fails: no rotation comes twice, none is missing from an engraving that is
