@@ -60,6 +60,12 @@ public:
         // A black under a lone spot colour would be computed from channels that were left out.
         std::ranges::replace(map, Smuxchan_key, Smuxchan_white);
 
+        // Of two channels of one ink, the map has the last.
+        for (std::uint32_t c = 0; c < table.size() && !picture; ++c) {
+            const auto kind = static_cast<std::size_t>(table[c].kind);
+            if (set.has(c) && table[c].kind < SColSepaKind::Spot && map[kind] != c) unchanged.add(c);
+        }
+
         std::vector<std::size_t> places; // of the unchanged channels
         for (std::uint32_t c = 0; c < table.size(); ++c) {
             if (!unchanged.has(c)) continue;

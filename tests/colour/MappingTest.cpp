@@ -280,7 +280,8 @@ TEST_F(MappedImage, DeliversWhatIsLeftUnchangedBehindTheInks) {
                  {{mask, cyan, magenta, yellow, white, mask, b}, {1, 2, 3, 0, 4, 5, 6}},
                  {{black, b, c}, {0, 1, 2}},
                  {{b, cyan, c, mask, magenta}, {0, 1, 2, 3, 4}},
-                 {{b, c, mask}, {0, 1, 2}}};
+                 {{b, c, mask}, {0, 1, 2}},
+                 {{black, black, b}, {0, 1, 2}}};
     for (const auto& [assigned, shown] : cases) {
         SCOPED_TRACE(&assigned - &cases[0].assigned);
         std::vector<Pixels> pixels(assigned.size(), Pixels(assigned.size(), 255));
