@@ -1,5 +1,6 @@
 #include "base/messages/Messages.h"
 #include "formats/Contract.h"
+#include "image/SImagBuf.h"
 #include "image/SImgTag.h"
 #include "image/ScaleImg.h"
 #include "image/overviews/SMetaImg.h"
@@ -194,6 +195,36 @@ TEST(MetaImage, TakesFilesForEachChannelOneAfterTheOther) {
             EXPECT_TRUE(overview.bytes == Scaled(fine, overview.width, overview.height).bytes) << suffix;
         }
     }
+}
+
+TEST(MetaImage, KeepsNoOverviewThatTheTemporaryDiskHadNoRoomFor) {
+    const std::string temporary = std::getenv("TMP");
+    if (!MountSmallDisk(temporary, "size=600k")) GTEST_SKIP() << "no disk can be mounted";
+    setenv("DISABLE_MMAP", "1", 1);
+    SImagBuf_maxPages = 0; // the channels are collected there
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Tiff);
+    Picture fine = SomePicture(700, 600, 3);
+    fine.linesCMx = fine.linesCMy = 30;
+    const ErrorLevel level;
+    int kept = 0, lost = 0;
+    for (std::size_t taken = 128; taken < 448; taken += 16) {
+        WriteFile(temporary + "/taken", std::string(taken * 1024, ' '));
+        auto image = Create("a.qif", fine, TopBottom, "f");
+        for (std::size_t c = 0; c < 3 && SMetaImg_imgError == imgNone; ++c) {
+            SMetaImg_SelectChannels(image, {c});
+            for (int y = 600; y-- > 0 && SMetaImg_imgError == imgNone;)
+                image->writeScan(*image, ScanOf({Pixels(&fine.at(0, y, c), &fine.at(0, y, c) + 700)}));
+        }
+        SMetaImg_Close(image);
+        const bool whole = SMetaImg_imgError == imgNone;
+        ++(whole ? kept : lost);
+        ASSERT_EQ(fs::exists("a.tif"), whole) << taken;
+        if (!whole) continue;
+        const Picture overview = LoadPicture("a.tif");
+        EXPECT_TRUE(overview.bytes == Scaled(fine, overview.width, overview.height).bytes) << taken;
+        fs::remove("a.tif");
+    }
+    EXPECT_TRUE(kept > 0 && lost > 0) << kept << " kept";
 }
 
 TEST(MetaImage, AveragesRunsIntoAThumbnail) {

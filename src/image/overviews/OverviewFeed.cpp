@@ -177,6 +177,10 @@ void OverviewFeed::WriteCollected(SImagBuf& parts) {
     for (SImageSpan next; SImage_NextSpan(overview_, next) && SImage_imgError == imgNone;) {
         const std::int32_t number = NumberOf(next, overview_.sequence, x_.coarse, y_.coarse);
         SImagBuf_GetRow(&parts, 0, number, x_.coarse, scaled_);
+        if (SImagBuf_error != SImagBufError::None) {
+            SImage_imgError = imgWriteFailed;
+            return;
+        }
         WriteScaled();
     }
 }

@@ -36,8 +36,8 @@ public:
         const std::string name = overview->name;
         if (parts) {
             image.selectedChannels = channels;
-            if (feed.emplace(image, SImageSpan{}, *overview, nearest, markedPath))
-                feed->WriteCollected(*parts);
+            if (!feed.emplace(image, SImageSpan{}, *overview, nearest, markedPath)) return false;
+            feed->WriteCollected(*parts);
             if (SImage_imgError != imgNone) return false;
         }
         feed.reset();
