@@ -12,11 +12,12 @@
 #include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
 
-#include <array>
 #include <cmath>
 #include <csignal>
 #include <ctime>
+#include <spawn.h>
 #include <string>
+#include <unistd.h>
 
 namespace {
 
@@ -89,16 +90,20 @@ int PBDebug_StartTrace(std::string_view tag) {
     std::string openFiles = trace;
     SFilMisc_StripAnySuffix(openFiles);
     SFilMisc_RequireSuffix(openFiles, ".lsof");
-    const std::string command = SPrintf_Format(" ( lsof -p %d >%s & ) ; strace -p %d -s 128 -tt -T 2>%s",
-                                               traced, ShellQuote(openFiles), traced, ShellQuote(trace));
+    std::string command = SPrintf_Format(" ( lsof -p %d >%s & ) ; strace -p %d -s 128 -tt -T 2>%s", traced,
+                                         ShellQuote(openFiles), traced, ShellQuote(trace));
     ErrorLevel level;
     for (const std::string& name : {openFiles, trace}) // the shell would write behind a link
         if (!FileIO_Guard(FileIO_CreatePrivate(name))) return -1;
-    const int child = Processe_Fork();
-    if (child == 0) {
-        Processe_SetPGrp();
-        Processe_Exec("/bin/sh", std::array<std::string, 3>{"sh", "-c", command});
-    }
+    // The child leads its group when this returns, so that an end that follows at once reaches it.
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    char shell[] = "sh", option[] = "-c";
+    char* const arguments[] = {shell, option, command.data(), nullptr};
+    int child = -1;
+    if (posix_spawn(&child, "/bin/sh", nullptr, &attributes, arguments, environ) != 0) child = -1;
+    posix_spawnattr_destroy(&attributes);
     return child;
 }
 

@@ -124,6 +124,7 @@ TEST(PBDebug, FindsSlowCallsWhereItIsSwitchedOn) {
     EXPECT_EQ(PBDebug_StartTrace("x"), -1);
     Child child("K5V", {"QL_PRINTER_MORVICA_DEBUG=1"});
     EXPECT_EQ(child.output(), "1");
+    EXPECT_EQ(child.status(), 0); // the trace has ended, too
     std::string log;
     for (const fs::directory_entry& entry : fs::directory_iterator(std::getenv("TMP")))
         if (entry.path().native().ends_with("-call-times.log")) log += take(entry);
