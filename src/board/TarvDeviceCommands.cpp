@@ -209,7 +209,7 @@ void TarvDevice::synchronise() {
     }
     outOfStep_ = false;
     for (CmdQueue* queue : {&priorityQueue_, &normalQueue_}) {
-        for (const CmdQueue::Pending& command : queue->pending) // refused for its number, perhaps
+        for (const CmdQueue::Pending& command : queue->pending) // without success
             if (HaltsDrive(command.code)) owed_[command.code] |= command.argument;
         queue->pending.clear();
         queue->pendingCount.clear();
@@ -269,7 +269,12 @@ bool TarvDevice::takeResult(bool& priority, TarvCmdResultRecord& record) {
 }
 
 void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) {
-    if (discardResults_) return;
+    if (discardResults_) {
+        if (TarvCmdResult{record.result} == TarvCmdResult::Success)
+            std::erase_if(queue(priority).pending,
+                          [&](const auto& sent) { return sent.number == record.number; });
+        return;
+    }
     const std::uint32_t argument = matchResult(priority, record);
     const Cmd code{record.code};
     const TarvCmdResult result{record.result};

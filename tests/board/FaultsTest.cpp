@@ -204,21 +204,23 @@ TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
 
 // A board that has lost count refuses every command until both agree again.
 TEST_F(BoardTest, AnIdleBoardComesBackIntoStep) {
-    fault("refuse:0x604:1:0x8008");
-    fault("refuse:0x607:1:0x8008");
-    tarv_axialReference(board, &ok);
-    tarv_axialStop(board, false, &ok);
-    EXPECT_STREQ(tarv_lastError(),
-                 "TarvBox 0: TarvBox command AxialReference failed (inconsistent command number)!");
-    commands();
-    tarv_axialMove(board, 10, false, &ok);
-    EXPECT_TRUE(ok);
-    Codes codes;
-    for (const auto& command : commands()) {
-        codes.push_back(command.code);
-        EXPECT_EQ(command.result, 3u);
+    for (const bool stopRefused : {false, true}) {
+        fault("refuse:0x604:1:0x8008");
+        if (stopRefused) fault("refuse:0x607:1:0x8008");
+        tarv_axialReference(board, &ok);
+        tarv_axialStop(board, false, &ok);
+        EXPECT_STREQ(tarv_lastError(),
+                     "TarvBox 0: TarvBox command AxialReference failed (inconsistent command number)!");
+        commands();
+        tarv_axialMove(board, 10, false, &ok);
+        EXPECT_TRUE(ok);
+        Codes codes;
+        for (const auto& command : commands()) {
+            codes.push_back(command.code);
+            EXPECT_EQ(command.result, 3u);
+        }
+        EXPECT_EQ(codes, stopRefused ? (Codes{0x10A, 0x10A, 0x607, 0x605}) : (Codes{0x10A, 0x10A, 0x605}));
     }
-    EXPECT_EQ(codes, (Codes{0x10A, 0x10A, 0x607, 0x605})); // the stop once more
 }
 
 volatile int handled = 0, failedInHandler = 0;
