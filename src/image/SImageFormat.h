@@ -117,6 +117,8 @@ template <class File> File& SImage_FileOf(SImage& image) {
 std::string SImage_NewFile(SImage& image, std::string_view name);
 // Written under its own name; removed after a failure, and without z or f when the program ends meanwhile.
 void SImage_NewFileInPlace(SImage& image, std::string_view name);
+// An older file that the new ones stand for under other names. It goes when they have them.
+void SImage_ReplaceFile(SImage& image, std::string_view name);
 
 bool SImage_IsNew(const SImage& image); // created, not opened
 void SImage_Rewind(SImage& image);      // to the first line of its order

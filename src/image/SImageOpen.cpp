@@ -207,7 +207,8 @@ void RemoveNewFiles(SImageState& state) {
 
 // The image's own file last: whoever sees that finds its companions.
 bool NameNewFiles(SImage& image) {
-    auto& files = SImage_StateOf(image).newFiles;
+    SImageState& state = SImage_StateOf(image);
+    auto& files = state.newFiles;
     std::ranges::stable_partition(files, [&](const auto& file) { return file.name != image.name; });
     for (auto& file : files) {
         if (file.path != file.name &&
@@ -219,6 +220,7 @@ bool NameNewFiles(SImage& image) {
             temporaries->erase(file.path);
         }
     }
+    if (!std::ranges::all_of(state.replaced, DirAcces_RemoveFile)) return false;
     files.clear();
     return true;
 }
@@ -333,6 +335,10 @@ void SImage_NewFileInPlace(SImage& image, std::string_view name) {
     SImageState& state = SImage_StateOf(image);
     state.newFiles.push_back({path, path, StampOf(path)});
     if (!state.direct) temporaries->emplace(path, state.newFiles.back().older);
+}
+
+void SImage_ReplaceFile(SImage& image, std::string_view name) {
+    SImage_StateOf(image).replaced.emplace_back(name);
 }
 
 // ---- For callers ----------------------------------------------------------------------------------------

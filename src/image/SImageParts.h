@@ -12,6 +12,7 @@ struct SImageState {
         std::string older{};    // how an older file under that name was
     };
     std::vector<NewFile> newFiles{};
+    std::vector<std::string> replaced{}; // that go when those have their names
     bool isNew = false;
     bool direct = false; // new files get no temporary names
     bool ready = false;  // opened or created, and not given up

@@ -282,6 +282,13 @@ TEST(SIoee, AFailureKeepsTheOldImage) {
     EXPECT_EQ(SImage_imgError, imgWriteFailed) << "a row is missing";
     EXPECT_EQ(Contents("a.olw"), "old");
 
+    std::filesystem::create_directory("aM.olw");
+    image = Create("a.olw", 1, 1, 2);
+    image->writeScan(*image, ScanOf({{1}, {2}}));
+    SImage_Close(image);
+    EXPECT_EQ(SImage_imgError, imgWriteFailed) << "a separation can't get its name";
+    EXPECT_EQ(Contents("a.olw"), "old");
+
     if (!FullDisk({"a.oct", "a.olw", "a.fa"})) GTEST_SKIP() << "no disk can be mounted";
     for (const char* name : {"full/a.oct", "full/a.olw"}) {
         image = Create(name, 3, 1, 1, ":V=5");

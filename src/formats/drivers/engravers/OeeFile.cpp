@@ -165,8 +165,9 @@ bool OeeFile::Finish(SImage& image) {
 
     std::vector<std::string> replaced;
     for (const Separation& separation : separations) replaced.push_back(separation.name);
-    // An older single file would go on being the image.
-    const bool single = separations.size() > 1 && DirAcces_Access(image.name, AccessMode::Exists);
-    if (single) replaced.push_back(image.name);
-    return FinishLists(replaced) && (!single || DirAcces_RemoveFile(image.name));
+    if (separations.size() > 1 && DirAcces_Access(image.name, AccessMode::Exists)) {
+        SImage_ReplaceFile(image, image.name); // a single file would go on being the image
+        replaced.push_back(image.name);
+    }
+    return FinishLists(replaced);
 }
