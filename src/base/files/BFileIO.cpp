@@ -11,6 +11,7 @@
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
+#include <poll.h>
 #include <stdio_ext.h>
 #include <string>
 #include <sys/stat.h>
@@ -105,10 +106,6 @@ bool Flushed(std::FILE* stream, int answer) {
     return answer == 0;
 }
 
-bool Flush(std::FILE* stream) {
-    return Flushed(stream, std::fflush(stream));
-}
-
 // A signal has come while a read waited for a pipe; it is served, and the read can go on.
 bool Interrupted(std::FILE* stream) {
     if (!std::ferror(stream) || errno != EINTR) return false;
@@ -117,14 +114,39 @@ bool Interrupted(std::FILE* stream) {
     return true;
 }
 
-// The library waits on after a signal when part of a piece has gone. So little goes into a pipe whole or not
-// at all.
+// With so little, the library writes no more than its buffer, which fits into a pipe that has room.
 std::size_t LargestPiece(std::FILE* stream) {
     std::size_t& largest = At(fileno(stream)).largestPiece;
     struct stat status;
     if (largest == 0)
-        largest = fstat(fileno(stream), &status) == 0 && S_ISREG(status.st_mode) ? npos : PIPE_BUF;
+        largest = fstat(fileno(stream), &status) == 0 && S_ISREG(status.st_mode) ? npos : PIPE_BUF / 2;
     return largest;
+}
+
+// Comes before every write that may wait for a pipe's reader: here a signal does no harm. FALSE, with the
+// bytes given up, when the program is to end.
+bool AwaitRoom(std::FILE* stream) {
+    if (LargestPiece(stream) == npos) return true;
+    constexpr int slice = 500; // ms, as a signal may come just before the wait
+    pollfd end{fileno(stream), POLLOUT, 0};
+    while (true) {
+        const int ready = poll(&end, 1, Processe_TerminationRequested() ? 0 : slice);
+        if (ready > 0) Processe_ServeSignals();
+        if (ready > 0 || (ready < 0 && errno != EINTR)) return true;
+        if (Processe_TerminationRequested()) break;
+    }
+    __fpurge(stream); // or the exit would wait for the reader, too
+    At(fileno(stream)).lost = ioFailed;
+    errno = EINTR;
+    return false;
+}
+
+bool AwaitRoomFor(std::size_t count, std::FILE* stream) {
+    return __fpending(stream) + count < __fbufsize(stream) || AwaitRoom(stream);
+}
+
+bool Flush(std::FILE* stream) {
+    return (__fpending(stream) == 0 || AwaitRoom(stream)) && Flushed(stream, std::fflush(stream));
 }
 
 BFileIO Opened(std::FILE* stream) {
@@ -142,7 +164,11 @@ BFileIO OpenNamed(std::string_view name, std::string how) {
     BFileIO_ioError = ioNone;
     state->lastName = UpToNul(name);
     how += 'e'; // closed to the programs that this one starts
-    return Opened(std::fopen(state->lastName.c_str(), how.c_str()));
+    while (true) {
+        std::FILE* stream = std::fopen(state->lastName.c_str(), how.c_str());
+        if (stream || errno != EINTR) return Opened(stream);
+        Processe_ServeSignals(); // it has waited for a named pipe
+    }
 }
 
 const char* OpenMode(FileAccessMode mode) {
@@ -247,6 +273,7 @@ void BFileIO_Close(BFileIO& file) {
     BFileIO_ioError = ioNone;
     std::FILE* stream = std::exchange(file, BFileIO{}).stream;
     const int descriptor = fileno(stream);
+    if (__fpending(stream) > 0 && !AwaitRoom(stream)) Processe_ServeSignals();
     const std::uint8_t lost = Lost(stream);
     const bool closed = std::fclose(stream) == 0;
     const int error = errno;
@@ -272,7 +299,7 @@ bool BFileIO_PClose(BFileIO& file) {
     const std::uint8_t lost = Lost(stream);
     At(descriptor) = Entry{};
     FileIO_SetClose(descriptor);
-    const bool flushed = std::fflush(stream) == 0;
+    const bool flushed = Flush(stream);
     if (!flushed) ServeSignalOf(errno);
     return pclose(stream) != 0 || !flushed || lost != ioNone;
 }
@@ -308,11 +335,12 @@ void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count) {
     BFileIO_bytesTransferred = 0;
     if (!Usable(file)) return;
     const char* bytes = static_cast<const char*>(buffer);
-    const std::size_t largest = count > PIPE_BUF ? LargestPiece(file.stream) : count;
+    const std::size_t largest = count > PIPE_BUF / 2 ? LargestPiece(file.stream) : count;
     std::size_t done = 0;
     while (done < count) {
-        const std::size_t piece = std::min(count - done, largest),
-                          written = fwrite_unlocked(bytes + done, 1, piece, file.stream);
+        const std::size_t piece = std::min(count - done, largest);
+        const std::size_t written =
+            AwaitRoomFor(piece, file.stream) ? fwrite_unlocked(bytes + done, 1, piece, file.stream) : 0;
         done += written;
         if (written == piece) continue;
         const int error = errno;
@@ -360,7 +388,7 @@ void BFileIO_PreserveTABs(BFileIO file) {
 
 void BFileIO_WriteChar(BFileIO file, char c) {
     if (!Usable(file)) return;
-    const bool written = putc_unlocked(c, file.stream) != EOF;
+    const bool written = AwaitRoomFor(1, file.stream) && putc_unlocked(c, file.stream) != EOF;
     if (!written) At(fileno(file.stream)).lost = CodeOf(errno);
     Check(written);
 }

@@ -9,12 +9,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -164,6 +166,27 @@ TYPED_TEST(Files, LocksKeepOtherProcessesOut) {
     TypeParam::UnLock(file);
     EXPECT_EQ(isFreeForOthers(), 7);
     TypeParam::Close(file);
+}
+
+TYPED_TEST(Files, LoseNothingToSignalsWhileAPipeWaitsForItsReader) {
+    std::string much;
+    while (much.size() < 300000) much += std::to_string(much.size()) + ' ';
+    mkfifo("pipe", 0666);
+    const pid_t reader = fork();
+    if (reader == 0) execl("/bin/sh", "sh", "-c", "sleep 0.1; (sleep 0.2; cat) <pipe >copy", nullptr);
+    Processe_InstallSignalHandler(QLsignal::Alrm, [](QLsignal) {});
+    const itimerval often{.it_interval = {0, 1000}, .it_value = {0, 1000}}, never{};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    auto file = TypeParam::Create("pipe", FileAccessMode::Write);
+    for (std::size_t done = 0, piece = 1; done < much.size(); done += TypeParam::transferred, piece *= 3) {
+        TypeParam::Write(file, much.data() + done, std::min(piece, much.size() - done));
+        ASSERT_EQ(TypeParam::error, ioNone);
+    }
+    TypeParam::Close(file);
+    EXPECT_EQ(TypeParam::error, ioNone);
+    setitimer(ITIMER_REAL, &never, nullptr);
+    waitpid(reader, nullptr, 0);
+    EXPECT_TRUE(ReadFile("copy") == much);
 }
 
 // Reasons that nobody reads don't push out the newest one.
