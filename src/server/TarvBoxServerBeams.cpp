@@ -90,9 +90,12 @@ void TarvBoxServer_DirectAccess() {
         FVmachineStatus status;
         server.newDirectBeamLevels = true;
         while (IsWanted()) {
-            if (server.newDirectBeamLevels) SetLevels(status);
-            TarvBoxServer_YieldCB(status);
-            Utility_Delay(100);
+            if (server.newDirectBeamLevels) {
+                SetLevels(status);
+            } else {
+                TarvBoxServer_YieldCB(status);
+                Utility_Delay(100);
+            }
         }
         if (enabled) Leave(false); // an emergency has done it already
     } else {

@@ -129,6 +129,8 @@ class Faults(unittest.TestCase):
                     self.front_end.send("setLaserBeamsDirect", levels=[1.0] * 8)
                     self.plant.wait(lambda: self.plant.beams() == [4095] * 8)
                     self.front_end.send("moveFocus", delta=10.0, slow=False)
+                    self.front_end.send("setLaserBeamsDirect", levels=[0.5] * 8)
+                    self.front_end.wait(timeout=0.3)    # the server is about to set them
                     began = self.plant.clock()
                     if end:
                         self.front_end.send(end, emergency=True)
