@@ -75,6 +75,19 @@ class Machine(unittest.TestCase):
                     self.assertTrue(plant.finish())
                     self.assertEqual((plant.front_end.errors(), plant.differences(job, since)), ([], []))
 
+    def test_a_reference_run_in_a_pause_in_the_last_rotation_of_an_area(self):
+        self.start_plant(speed=10)
+        self.front_end.start_job((job := build(noise(10), areas=({}, {"positionX": 500.0}),
+                                               InterruptAfterTrack=10)).stream())
+        self.plant.wait_for_state("suspended")
+        self.front_end.send("moveAdvance", delta=20000.0, slow=False)
+        self.plant.wait(lambda: self.front_end.status["advancePositionSteps"] > 20000
+                        and self.front_end.status["advanceStatus"] == "idle")
+        self.front_end.send("calibrate", toCalibrate="[ADVANCE]")
+        self.front_end.send("resumeEngraving")
+        self.assertTrue(self.plant.finish())
+        self.assertEqual(self.plant.differences(job), [])
+
     def test_a_pause_while_the_next_area_is_waited_for(self):
         self.start_plant()
         job = build(noise(5), areas=({}, {"positionX": 500.0}), QGFMultiSend=True)

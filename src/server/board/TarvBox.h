@@ -63,7 +63,7 @@ void TarvBox_InitImageParameters(ImageParameters& parameters);
 enum : std::uint8_t { driveIdle = 0, driveReference = 1, axialBlockTo0 = 7, axialBlockFrom0 = 8 };
 void TarvBox_AxialStatusToString(std::uint8_t state, TextOut name);
 void TarvBox_FocusStatusToString(std::uint8_t state, TextOut name);
-bool TarvBox_IsDriveMoving(std::uint8_t state); // to a position; the same states for both drives
+bool TarvBox_IsDriveMoving(std::uint8_t state); // also to its origin; the same states for both drives
 bool TarvBox_IsAxialErrorState(std::uint8_t state);
 bool TarvBox_IsFocusErrorState(std::uint8_t state);
 bool TarvBox_IsPausedPlotState(std::uint8_t state);

@@ -38,7 +38,7 @@ constexpr std::array<std::string_view, 13> focusStateNames{
     "idle",        "reference",     "slow_move_to_0",       "slow_move_from_0",   "move_to_0",
     "move_from_0", "stop",          "error_bad_parameters", "error_unreferenced", "error_fini0",
     "error_finik", "error_finimax", "error_illegal_mode"};
-constexpr std::uint8_t firstMove = 2, lastMove = 5, firstAxialError = 11, firstFocusError = 7;
+constexpr std::uint8_t lastMove = 5, firstAxialError = 11, firstFocusError = 7;
 
 template <std::size_t N>
 std::string_view NameOf(const std::array<std::string_view, N>& names, std::uint8_t state) {
@@ -107,7 +107,7 @@ void TarvBox_FocusStatusToString(std::uint8_t state, TextOut name) {
 }
 
 bool TarvBox_IsDriveMoving(std::uint8_t state) {
-    return state >= firstMove && state <= lastMove;
+    return state >= driveReference && state <= lastMove;
 }
 
 bool TarvBox_IsAxialErrorState(std::uint8_t state) {
