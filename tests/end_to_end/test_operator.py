@@ -123,10 +123,10 @@ class Operator(unittest.TestCase):
         """That one reads nothing, until there is no room for the task, and then it is gone."""
         self.start_plant()
         self.start(300, "suspended")
-        for name, count in (("x" * 120, 30000), ("x", 3000)):       # each is answered with its name
+        # Each is answered with its id. They are few: after ten seconds without room the server ends the connection.
+        for task, count in (("x" * 20000, 300), ("x", 1000)):
             for _ in range(count):
-                self.front_end.send(name)
-            time.sleep(2)
+                self.front_end.send("setTaskStatus", id=task, status="failed")
         self.front_end.send("resumeEngraving")
         deadline = time.monotonic() + PATIENCE
         while "Resuming engraving" not in self.plant.log() and time.monotonic() < deadline:
