@@ -122,6 +122,7 @@ public:
     void axialMoveAbsolute(std::uint32_t position, bool slow);
     void focusStop(bool emergency);
     void axialStop(bool emergency);
+    bool hasDriveRefusal() const { return !driveRefusals_.empty(); }
     std::optional<std::string> takeDriveRefusal(); // the oldest
 
     // Beams without plot data, and the panel.

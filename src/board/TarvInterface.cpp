@@ -251,6 +251,10 @@ void tarv_axialStop(TarvDeviceHandle handle, bool emergency, bool* ok) {
 }
 
 bool tarv_takeDriveRefusal(TarvDeviceHandle handle, bool* ok) {
+    if (handle && !handle->device->hasDriveRefusal()) { // asked in every pass; no signal needs to wait for this
+        *ok = true;
+        return false;
+    }
     return TarvCall(__func__, handle, ok, [](TarvDevice& device) {
         const auto refusal = device.takeDriveRefusal();
         if (refusal) KeepLastError(refusal->c_str());
