@@ -213,6 +213,8 @@ void TarvDevice::stopEngraving() {
     logging_inf(source, "TarvDevice::stopEngraving()");
     require("stopEngraving", "C........");
     ignoreAborted_ = true;
+    // Coming back into step would wait for what holds the board up, while direct beams burn.
+    if (outOfStep_ && state_ == TarvDeviceState::directAccess) keepFailures([this] { cutBeams(); });
     const auto reset = [this] {
         sendSurely(Cmd::PlotReset, {}, true);
         keepFailures([this] { waitForAll(true); });

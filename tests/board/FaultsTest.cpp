@@ -194,6 +194,19 @@ TEST_F(BoardTest, AStopDoesNotWaitForASlowCommand) {
 }
 
 // Failures that arrive when a rotation has just been handed over must not make the server hand it over again.
+// Also when the board first has to come back into step, which would wait for that command.
+TEST_F(BoardTest, BeamsOfABoardOutOfStepGoOutBehindASlowCommand) {
+    for (const char* name : {"delay:0x504:1:100", "refuse:0x504:1:0x8008", "delay:0x505:1:60000"})
+        fault(name);
+    tarv_enableDirectAccess(board, true, &ok);
+    tarv_focusReference(board, &ok);
+    tarv_focusMove(board, 10, false, &ok);
+    while (ok) tarv_setBeamToLevel(board, 0, 1.0, &ok);
+    tarv_stopEngraving(board, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    EXPECT_EQ(events(Event::Direct).back().values[0], 0);
+}
+
 TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
     const auto refuse = [](unsigned i) {
         if (i == 20) fault("refuse:0x303:*7:0x8006");
