@@ -193,8 +193,7 @@ TEST_F(BoardTest, AStopDoesNotWaitForASlowCommand) {
     EXPECT_EQ(burnt(), numbersTo(rotations));
 }
 
-// Failures that arrive when a rotation has just been handed over must not make the server hand it over again.
-// Also when the board first has to come back into step, which would wait for that command.
+// Also when the board has to come back into step, which would wait for that command.
 TEST_F(BoardTest, BeamsOfABoardOutOfStepGoOutBehindASlowCommand) {
     for (const char* name : {"delay:0x504:1:100", "refuse:0x504:1:0x8008", "delay:0x505:1:60000"})
         fault(name);
@@ -207,6 +206,7 @@ TEST_F(BoardTest, BeamsOfABoardOutOfStepGoOutBehindASlowCommand) {
     EXPECT_EQ(events(Event::Direct).back().values[0], 0);
 }
 
+// Failures that arrive when a rotation has just been handed over must not make the server hand it over again.
 TEST_F(BoardTest, FailuresAfterARotationDoNotDoubleIt) {
     const auto refuse = [](unsigned i) {
         if (i == 20) fault("refuse:0x303:*7:0x8006");
