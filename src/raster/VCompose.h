@@ -15,8 +15,8 @@ using VComposeInputProc = Owned<VFilter> (*)(std::string_view image, void* data)
 using VComposeImageProc = void (*)(std::string_view image, void* data);
 using VComposeDataProc = void (*)(void* data);
 
-// Of a copy of the page, and of these of its channels. Quick follows whole pixels, and takes an image's nearest
-// one.
+// Of a copy of the page, and of these of its channels. Quick follows whole pixels, and takes an image's
+// nearest one.
 Owned<VFilter> VCompose_Create(const LDpages& page, bool quick, const ChannelSet& channels,
                                VComposeInputProc createInput, void* data);
 
