@@ -251,8 +251,8 @@ void tarv_axialStop(TarvDeviceHandle handle, bool emergency, bool* ok) {
 }
 
 bool tarv_takeDriveRefusal(TarvDeviceHandle handle, bool* ok) {
-    if (handle &&
-        !handle->device->hasDriveRefusal()) { // asked in every pass; no signal needs to wait for this
+    // Asked in every pass; no signal needs to wait for this.
+    if (handle && !handle->device->hasDriveRefusal()) {
         *ok = true;
         return false;
     }
