@@ -421,7 +421,8 @@ Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int3
     state.direct = SIqif_SearchOpt(options, 'z') || SIqif_SearchOpt(options, 'f');
     const std::uint32_t errors = Messages_ErrorCount(false);
     if (const SImageWork work(image->name); !format->create(*image, UpToNul(options))) {
-        if (Messages_ErrorCount(false) == errors && IsOneFile(*image)) SFilMisc_ExplainWriting(image->name);
+        const bool explained = SImage_imgError > imgNoScan || Messages_ErrorCount(false) != errors;
+        if (!explained && IsOneFile(*image)) SFilMisc_ExplainWriting(image->name);
         SImage_DriverFailed(*image, format->writes.empty() ? imgDriverFailed : imgCreateFailed, errors);
         return nullptr;
     }

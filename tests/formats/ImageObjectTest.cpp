@@ -158,6 +158,10 @@ TEST(SImage, SaysWhyAFileCantBeUsed) {
             EXPECT_NE(child.errors().find("No such file or directory"), npos) << program << suffix;
         }
     }
+    fs::create_directory("folder.sct");
+    EXPECT_NE(Child("OpensAnImage", {"IMAGE=folder.sct"}).errors().find("Is a directory"), npos);
+    // What the driver itself refuses is raised there, too.
+    EXPECT_NE(Child("CreatesAnImage", {"IMAGE=nowhere/a.mim"}).errors().find("can't be created"), npos);
 }
 
 TEST(SImage, GivesWhiteAndAnErrorForGoodAfterAFailedRead) {

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
+#include <filesystem>
 #include <unistd.h>
 
 namespace {
@@ -149,7 +150,13 @@ bool SFilMisc_Newer(std::string_view a, std::string_view b) {
 }
 
 void SFilMisc_ExplainReading(std::string_view path) {
-    if (access(std::string(path).c_str(), R_OK) != 0) Messages_SupplyAdditionalInfo(std::strerror(errno));
+    const std::string file(path);
+    std::error_code ignored;
+    if (access(file.c_str(), R_OK) != 0) {
+        Messages_SupplyAdditionalInfo(std::strerror(errno));
+    } else if (std::filesystem::is_directory(file, ignored)) {
+        Messages_SupplyAdditionalInfo(std::strerror(EISDIR));
+    }
 }
 
 void SFilMisc_ExplainWriting(std::string_view path) {

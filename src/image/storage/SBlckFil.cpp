@@ -395,7 +395,8 @@ Owned<SBlckFil> SBlckFil_Open(std::string_view name, FileAccessMode mode) {
     file->file = FileIO_Open(name, file->writable ? FileAccessMode::ReadWrite : FileAccessMode::Read);
     level.Catch();
     if (!file->file) {
-        file->writable ? SFilMisc_ExplainWriting(name) : SFilMisc_ExplainReading(name);
+        const bool maybeLocked = file->writable && DirAcces_Access(name, AccessMode::Exists);
+        maybeLocked ? SFilMisc_ExplainWriting(name) : SFilMisc_ExplainReading(name);
         Fail(name, SBlckFilError::NotOpened);
         return nullptr;
     }

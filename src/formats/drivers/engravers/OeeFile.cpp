@@ -59,8 +59,9 @@ bool OeeFile::Open(SImage& image) {
         if (number > 0 && !DirAcces_Access(path, AccessMode::Exists)) break;
         auto file = SOeeComp_LoadCompressed(path);
         if (!file) {
-            SFilMisc_ExplainReading(path);
-            return Fail(imgWrongChannels, path);
+            const std::string& missed = DirAcces_Access(image.name, AccessMode::Exists) ? image.name : path;
+            SFilMisc_ExplainReading(missed);
+            return Fail(imgWrongChannels, missed);
         }
         const auto& oee = SOeeComp_HeaderOf(*file).oee;
         if (number == 0) {
