@@ -422,7 +422,7 @@ Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int3
     const std::uint32_t errors = Messages_ErrorCount(false);
     if (const SImageWork work(image->name); !format->create(*image, UpToNul(options))) {
         const bool explained = SImage_imgError > imgNoScan || Messages_ErrorCount(false) != errors;
-        if (!explained && IsOneFile(*image)) SFilMisc_ExplainWriting(image->name);
+        if (!explained && !state.newFiles.empty()) SFilMisc_ExplainWriting(state.newFiles.back().path);
         SImage_DriverFailed(*image, format->writes.empty() ? imgDriverFailed : imgCreateFailed, errors);
         return nullptr;
     }

@@ -160,6 +160,8 @@ TEST(SImage, SaysWhyAFileCantBeUsed) {
     }
     fs::create_directory("folder.sct");
     EXPECT_NE(Child("OpensAnImage", {"IMAGE=folder.sct"}).errors().find("Is a directory"), npos);
+    Child ngs("CreatesAnImage", {"IMAGE=nowhere/a.rc1"}); // the file's name is another
+    EXPECT_NE(ngs.errors().find("No such file or directory"), npos);
     // What the driver itself refuses is raised there, too.
     EXPECT_NE(Child("CreatesAnImage", {"IMAGE=nowhere/a.mim"}).errors().find("can't be created"), npos);
 }

@@ -124,10 +124,11 @@ bool OeeFile::BeginRow(SImage& image, std::size_t count) {
             : forcedNumber_ >= 0
                 ? OeeFile_SepName(image.name, static_cast<std::size_t>(forcedNumber_), suffix_)
                 : image.name;
-        auto file = SOeeComp_CreateCompressed(SImage_NewFile(image, name), image.horiRes, image.vertRes,
-                                              10 / image.linesCMy, 10 / image.linesCMx);
+        const std::string path = SImage_NewFile(image, name);
+        auto file = SOeeComp_CreateCompressed(path, image.horiRes, image.vertRes, 10 / image.linesCMy,
+                                              10 / image.linesCMx);
         if (!file) {
-            SFilMisc_ExplainWriting(name);
+            SFilMisc_ExplainWriting(path);
             return Fail(imgCreateFailed, name);
         }
         separations.push_back({number, name, std::move(file)});
