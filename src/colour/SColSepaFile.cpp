@@ -171,6 +171,15 @@ std::string LineOf(const SColSepaChannel& channel) {
     return line + '\n';
 }
 
+// The file would tell no more than the default, not even what an unnamed spot colour looks like.
+bool NeedsNoFile(const SColSepaTable& table, std::int32_t count) {
+    const auto hasLooks = [](const SColSepaChannel& c) {
+        return c.kind == Spot && (c.cmykDefined || c.rgbDefined || c.labDefined || c.opacity > 0);
+    };
+    return SColSepa_IsDefault(table, count) &&
+           std::none_of(table.begin(), table.begin() + std::clamp<std::int32_t>(count, 0, 128), hasLooks);
+}
+
 bool HasSeveralLinks(std::string_view path) {
     const ErrorLevel level;
     DirEntry entry;
@@ -233,7 +242,7 @@ void SColSepa_Load(std::string_view name, std::int32_t count, SColSepaTable& tab
 }
 
 void SColSepa_Save(std::string_view name, std::int32_t count, const SColSepaTable& table) {
-    if (!SColSepa_IsDefault(table, count)) return SColSepa_SaveAlways(name, count, table);
+    if (!NeedsNoFile(table, count)) return SColSepa_SaveAlways(name, count, table);
     SColSepa_error = sepNone;
     DirAcces_RemoveFile(SColSepa_MakeQKSname(name));
 }

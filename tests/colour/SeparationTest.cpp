@@ -70,6 +70,20 @@ TEST(SColSepa, WritesAndReadsEveryKindOfLine) {
     EXPECT_TRUE(SColSepa_IsDefault(read, 4));
 }
 
+TEST(SColSepa, KeepsWhatAnUnnamedSpotColourLooksLike) {
+    const auto saved = [](const SColSepaChannel& channel) {
+        SColSepaTable table = TableOf({"-"});
+        table[4] = channel;
+        SColSepa_Save("page.ldl", 5, table);
+        return fs::exists("page.qks");
+    };
+    EXPECT_TRUE(saved({"-", Spot, true, {0, 20, 100, 10}}));
+    EXPECT_TRUE(saved({"-", Spot, false, {}, true, {0, 1, 0.25}}));
+    EXPECT_TRUE(saved({"-", Spot, false, {}, false, {}, true, {72, -4, 61}}));
+    EXPECT_TRUE(saved({"-", Spot, false, {}, false, {}, false, {}, 0.5}));
+    EXPECT_FALSE(saved({"-", Spot}));
+}
+
 TEST(SColSepa, ASecondProcessColourIsASpotColour) {
     setenv("QL_COLOR_NAMES_REMOVE_LEADING_WHITESPACE", "1", 1);
     std::ofstream("x.qks") << "#QKS 2\n,  GELB\n 0.0 0.0 5.0 0.0,yellow\nO 0.300,Yellow\n,Schwarz\n"
