@@ -30,7 +30,7 @@ constexpr std::string_view rgbKeys[] = {"R_APPROX", "G_APPROX", "B_APPROX"};
 // ---- Writing ------------------------------------------------------------------------------------------
 
 std::string Line(std::string_view key, std::string_view value) {
-    const std::string_view quote = value.find_first_of(" \t") == npos ? "" : "\"";
+    const std::string_view quote = value.find_first_of(" \t") == npos && !value.starts_with('"') ? "" : "\"";
     return SPrintf_Format("    %-20s=%s%s%s\n", key, quote, value, quote);
 }
 
@@ -92,7 +92,7 @@ bool ReadBlock(BFileIO file, std::string_view end,
         if (line.substr(0, equals).find(end) != npos) return true;
         if (equals == npos) continue;
         std::string_view value = StringOp_Stripped(line.substr(equals + 1));
-        if (value.starts_with('"')) value = value.substr(1, value.find('"', 1) - 1);
+        if (value.starts_with('"')) value = value.substr(1, value.rfind('"') - 1); // it may hold some, too
         take(StringOp_Stripped(line.substr(0, equals)), value);
     }
     return false;
@@ -118,8 +118,9 @@ void ReadColor(BFileIO file, const SImgSpCoList& orderColors, SImgSpCoList& mapp
             channel.kind =
                 static_cast<SColSepaKind>(std::min(kind, static_cast<std::uint32_t>(SColSepaKind::Unknown)));
     };
-    if (ReadBlock(file, "END Color", take) && SImgSpCo_ValidColorName(channel.name))
-        SImgSpCo_Append(orderColors, mapping, channel, assignment);
+    if (!ReadBlock(file, "END Color", take) || !SImgSpCo_ValidColorName(channel.name)) return;
+    SImgSpCo_Append(orderColors, mapping, channel, assignment);
+    mapping.back().channel.name = mapping.back().displayName; // the file has it escaped
 }
 
 bool ReadStatus(BFileIO file, SImgSpCoList& orderColors) {

@@ -154,6 +154,20 @@ TEST(Mapping, IsSavedComparedAndMerged) {
     }
 }
 
+TEST(Mapping, ColoursKeepTheirNames) {
+    SImgSpCoList mapping, order, loaded;
+    for (const char* name : {"Gr\xFCn (matt)", "Gold \"matt\" 2", "\"Rot\"", "\"", "Silber"})
+        SImgSpCo_Append({}, mapping, Spot(name, {}), 0);
+    ASSERT_EQ(SImgSpCo_Save("map", {}, mapping), SImgSpCoSaved::Done);
+    ASSERT_EQ(SImgSpCo_Load("map", order, loaded), SImgSpCoLoaded::Done);
+    EXPECT_TRUE(std::ranges::equal(mapping, loaded, [](const SImgSpCoEntry& a, const SImgSpCoEntry& b) {
+        return a.channel.name == b.channel.name && a.name == b.name;
+    }));
+    WriteFile("map", "BEGIN Color\nNAME = \"Gold\nASSIGN=1\nEND Color\n");
+    ASSERT_EQ(SImgSpCo_Load("map", order, loaded), SImgSpCoLoaded::Done);
+    EXPECT_EQ(loaded.back().name, "Gold");
+}
+
 namespace {
 
 class MappedImage : public testing::Test {
