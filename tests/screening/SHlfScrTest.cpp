@@ -203,6 +203,19 @@ TEST(SHlfScr, ResolutionsCloseAroundTheCylinder) {
     SHlfScr all = SHlfScr_NewRasterSet({.seamless = AllRanges}, cell16);
     SHlfScr_SetRasterRange(all, 0, 9, {.frequency = 40, .angle = 0});
     EXPECT_EQ(pixels(all, 1, 30), 29600);
+
+    // The cell of the remaining range, too: of 16, 20 and 50 beside 25 pixels.
+    const auto withRest = [&](double restFrequency, double length) {
+        SHlfScr set = SHlfScr_NewRasterSet({.seamless = AllRanges},
+                                           {.isRemaining = true, .frequency = restFrequency, .angle = 0});
+        SHlfScr_SetRasterRange(set, 0, 9, {.frequency = 40, .angle = 0});
+        EXPECT_TRUE(set.remaining);
+        return pixels(set, 1, length);
+    };
+    EXPECT_EQ(withRest(62.5, 30.18), 30000); // nearer than 30400
+    EXPECT_EQ(withRest(62.5, 30.23), 30400);
+    EXPECT_EQ(withRest(50, 30), 30000);  // fits as it is
+    EXPECT_EQ(withRest(62.5, 0.1), 400); // never none
     const SHlfScr masked = SHlfScr_NewRasterSet({.seamless = AdjustResolution,
                                                  .dontRaster = true,
                                                  .engrave3D = true,
@@ -252,6 +265,21 @@ TEST(SHlfScr, StoredCellsServeAsScreenFiles) {
             EXPECT_NEAR(double(loaded.valueSum) / loaded.pixelCount, 128, 8) << name << ' ' << resolution.x;
         }
     }
+}
+
+TEST(SHlfScr, FollowsTheParametersBesideAScreenFile) {
+    SHlfScrDescriptor file = Store("cell.tif", {.frequency = 50, .angle = 0});
+    const Owned<SImgInfo> info = SImgInfo_Retrieve("cell.tif");
+    SImgInfo_Add(*info, "DevazoVo_Freq", "54.5");
+    SImgInfo_Add(*info, "DevazoVo_Shape", "12");
+    SImgInfo_Store("cell.tif", info);
+    ASSERT_TRUE(SHlfScr_UpdateFileRasterParams(file));
+    EXPECT_EQ(file.frequency, 54.5);
+
+    const std::string text = Written(SHlfScr_NewRasterSet({}, file), SHlfScr_Generate);
+    EXPECT_NE(text.find("POINTSHAPE = file;"), npos) << text; // it has no keyword of its own
+    const SHlfScr read = Parsed(text, SHlfScr_Parse);
+    EXPECT_TRUE(read.ranges[0].descriptor.isFileRaster);
 }
 
 TEST(SHlfScr, InheritanceFollowsItsRange) {

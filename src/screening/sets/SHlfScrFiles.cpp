@@ -1,9 +1,9 @@
 // Ranges whose screen is a file, and the parameters that are stored beside it.
-#include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
 #include "containers/settings/SImgInfo.h"
+#include "containers/text/FollowedFile.h"
 #include "image/SImage.h"
 #include "image/SScan.h"
 #include "screening/PixelCount.h"
@@ -19,7 +19,7 @@ constexpr SHlfGenSize sizeOfAMissingFile{47, 47};
 struct CachedParams {
     SHlfScrFileParams params;
     bool found = false;
-    std::optional<std::int64_t> modified;
+    std::optional<std::array<FileStamp, 2>> stamps; // of the screen file and of the one beside it
 };
 constinit Lasting<std::map<std::string, CachedParams>> cache;
 
@@ -164,9 +164,11 @@ bool SHlfScr_LookupParams(std::string_view fileName, SHlfScrFileParams& params) 
 
 bool SHlfScr_LookupFileRasterParams(std::string_view fileName, SHlfScrFileParams& params) {
     CachedParams& entry = (*cache)[std::string(fileName)];
-    if (const std::int64_t modified = DirAcces_LastModified(fileName); entry.modified != modified) {
+    std::string infoName(fileName);
+    SImgInfo_InfoFilename(infoName);
+    if (const std::array stamps{FileStamp::Of(fileName), FileStamp::Of(infoName)}; entry.stamps != stamps) {
         entry.found = SHlfScr_LookupParams(fileName, entry.params);
-        entry.modified = modified;
+        entry.stamps = stamps;
     }
     params = entry.params;
     return entry.found;

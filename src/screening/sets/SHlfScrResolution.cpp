@@ -11,13 +11,33 @@ std::int64_t NearestPeriods(std::int64_t pixels, std::int64_t period) {
     return pixels / period + (pixels % period >= period / 2);
 }
 
+// The nearest count that all cells divide, or 0 when it is out of reach.
+std::int32_t NearestCommonCount(const std::vector<std::int32_t>& cellSizes, std::int32_t pixels) {
+    std::int64_t common = 1;
+    for (const std::int64_t size : cellSizes)
+        if ((common = std::lcm(common, size)) > INT32_MAX) return 0;
+    const std::int64_t count = std::max<std::int64_t>((pixels + common / 2) / common, 1) * common;
+    return std::abs(count - pixels) <= SHlfGen_GetMaxSize() / 2 ? static_cast<std::int32_t>(count) : 0;
+}
+
 bool FitAllRanges(const SHlfScr& set, double& resolution, double length) {
+    const auto cellOf = [](const SHlfScrRange& range) {
+        return range.descriptor.dontRaster ? 0 : range.cell.size.x;
+    };
     std::vector<std::int32_t> sizes;
     for (const SHlfScrRange& range : set.ranges)
-        if (!range.descriptor.dontRaster && range.cell.size.x > 0) sizes.push_back(range.cell.size.x);
-    const double wanted = length * resolution + 0.5;
-    if (!(length > 0) || !IsPixelCount(wanted)) return false;
-    const std::int32_t pixels = SHlfScr_BestCircumflexPixelCount(sizes, static_cast<std::int32_t>(wanted));
+        if (const std::int32_t size = cellOf(range); size > 0) sizes.push_back(size);
+    const double exact = length * resolution + 0.5;
+    if (!(length > 0) || !IsPixelCount(exact)) return false;
+    const auto wanted = static_cast<std::int32_t>(exact);
+    std::int32_t pixels = SHlfScr_BestCircumflexPixelCount(sizes, wanted);
+    if (const std::int32_t rest = set.remaining ? cellOf(*set.remaining) : 0;
+        rest > 0 && (pixels <= 0 || pixels % rest != 0)) {
+        sizes.push_back(rest);
+        std::int32_t count = NearestCommonCount(sizes, wanted);
+        if (count == 0) count = SHlfScr_BestCircumflexPixelCount(sizes, wanted);
+        if (count > 0) pixels = count;
+    }
     if (pixels > 0) resolution = pixels / length;
     return pixels > 0;
 }

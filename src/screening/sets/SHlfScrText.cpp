@@ -51,9 +51,11 @@ void RangeFields(SDataIOFields& io, SHlfScrRange& range) {
     io("ISMASTER", d.isMaster);
     io("ISREMAINING", d.isRemaining);
     io("ISFILERASTER", d.isFileRaster);
-    if (io("POINTSHAPE", d.pointShape, pointShapes) && d.pointShape == shapeOfAFile) {
-        d.pointShape = SHlfGenShape::Circle;
-        d.isFileRaster = true;
+    // The dots of a screen file may have a shape without a keyword.
+    const bool nameless = io.writing() && d.isFileRaster && d.pointShape > SHlfGenShape::RoundedSquare;
+    if (SHlfGenShape shape = nameless ? shapeOfAFile : d.pointShape; io("POINTSHAPE", shape, pointShapes)) {
+        d.pointShape = shape == shapeOfAFile ? SHlfGenShape::Circle : shape;
+        d.isFileRaster = d.isFileRaster || shape == shapeOfAFile;
     }
     io("RASTERFORM", d.rasterForm, rasterForms);
     io("FREQUENCY", d.frequency);
