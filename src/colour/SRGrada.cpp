@@ -268,9 +268,9 @@ void SRGrada_ChangePoint(SRGrada* curve, double x, double y) {
     SRGradaPoint point = curve->points[old];
     if (IsFixed(point)) return;
     x = Unit(x);
-    point.y = ClippedY(*curve, x, Unit(y));
+    y = Unit(y);
     if (point.protection == SRGradaProtection::X) {
-        curve->points[old].y = point.y;
+        curve->points[old].y = ClippedY(*curve, point.x, y);
         return;
     }
     const bool followed = curve->cursor == old;
@@ -282,6 +282,7 @@ void SRGrada_ChangePoint(SRGrada* curve, double x, double y) {
     } else {
         place = old;
     }
+    point.y = ClippedY(*curve, point.x, y);
     InsertPoint(*curve, place, point);
     if (followed) curve->cursor = place;
 }

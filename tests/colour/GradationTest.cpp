@@ -94,6 +94,15 @@ TEST(Gradation, ProtectsPoints) {
     EXPECT_EQ(points(edited), "0:0X 0.25:0.2 0.5:0.2 0.75:0.2 1:1X");
 }
 
+TEST(Gradation, AMovedPointStaysWithinTheFixedOnesAroundIt) {
+    auto edited = curve({{0, 0, Y}, {0.5, 0.5, Y}, {1, 1, Y}, {0.25, 0.3}, {0.3, 0.3}, {0.75, 0.8, X}});
+    ASSERT_TRUE(SRGrada_SelectPoint(edited, 0.25, 0.3, 0.01));
+    SRGrada_ChangePoint(edited, 0.75, 0.9); // taken, so it only moves up
+    ASSERT_TRUE(SRGrada_SelectPoint(edited, 0.75, 0.8, 0.01));
+    SRGrada_ChangePoint(edited, 0.1, 0.2);
+    EXPECT_EQ(points(edited), "0:0Y 0.25:0.5 0.3:0.3 0.5:0.5Y 0.75:0.5X 1:1Y");
+}
+
 TEST(Gradation, FindsTheXOfAValue) {
     double x = -1;
     auto part = curve({{0, 0.1}, {1, 0.9}});
