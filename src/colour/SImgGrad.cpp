@@ -5,6 +5,7 @@
 #include "base/files/OutIn.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "base/texts/StringOp.h"
 #include "image/storage/SQIFinfo.h"
 
 #include <algorithm>
@@ -50,6 +51,18 @@ void FillTable(const SRGrada* curve, SImgGradLUT& table) {
     }
 }
 
+// Past what a damaged curve has left, so that the later ones keep their channels.
+void SkipToNextCurve(FileIO file) {
+    std::string line;
+    std::int64_t start;
+    do {
+        start = FileIO_GetPos64(file);
+        if (!OutIn_ReadString(file, line)) return;
+        StringOp_LRStrip(line);
+    } while (line != "GRADATION");
+    FileIO_Seek64(file, start, SeekOrigin::Start);
+}
+
 Owned<SImgGrad> Read(FileIO file, std::string_view name) {
     std::int32_t number = 0, flag = 0;
     if (!OutIn_ReadInt(file, number) || number != magic) return nullptr;
@@ -61,7 +74,10 @@ Owned<SImgGrad> Read(FileIO file, std::string_view name) {
         OutIn_ReadLn(file);
     }
     auto gradation = SImgGrad_Create(name, flag > 0);
-    for (Owned<SRGrada>& curve : gradation->curves) curve = SRGrada_Load(file);
+    for (Owned<SRGrada>& curve : gradation->curves) {
+        curve = SRGrada_Load(file);
+        SkipToNextCurve(file);
+    }
     return gradation;
 }
 

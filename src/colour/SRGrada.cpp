@@ -107,11 +107,17 @@ double SplineValue(const Points& points, std::size_t start, double x) {
     return (1 - a) * p.y + a * n.y + (u3 - 2 * u2 + u) * t0 + (u3 - u2) * t1;
 }
 
+// What follows the last number of a line. FALSE: the number goes on, since "0,8" isn't 0.
+bool ReadRest(FileIO file, std::string& rest) {
+    OutIn_ReadString(file, rest);
+    return !rest.starts_with(',') && !rest.starts_with('.');
+}
+
 bool ReadPoint(FileIO file, SRGrada& curve) {
     SRGradaPoint point;
     std::string rest;
-    if (!OutIn_ReadReal(file, point.x) || !OutIn_ReadReal(file, point.y)) return false;
-    OutIn_ReadString(file, rest);
+    if (!OutIn_ReadReal(file, point.x) || !OutIn_ReadReal(file, point.y) || !ReadRest(file, rest))
+        return false;
     rest.erase(0, rest.find_first_not_of(' '));
     const std::size_t letter = rest.empty() ? 0 : protections.find(StringOp_Upper(rest[0]));
     if (letter != npos) point.protection = static_cast<SRGradaProtection>(letter);
@@ -347,12 +353,13 @@ Owned<SRGrada> SRGrada_Load(FileIO file) {
 
     Text<256> name;
     SRGradaRanges ranges;
+    std::string rest;
     std::int32_t count = 0;
     if (!OutIn_ReadString(file, name) || !OutIn_ReadReal(file, ranges.x0) ||
         !OutIn_ReadReal(file, ranges.x1) || !OutIn_ReadReal(file, ranges.y0) ||
-        !OutIn_ReadReal(file, ranges.y1) || !OutIn_ReadLn(file) || !OutIn_ReadInt(file, count) || count < 0)
+        !OutIn_ReadReal(file, ranges.y1) || !ReadRest(file, rest) || !OutIn_ReadInt(file, count) ||
+        !ReadRest(file, rest) || count < 0)
         return nullptr;
-    OutIn_ReadLn(file);
     Owned<SRGrada> curve = SRGrada_Create(name, ranges);
     for (; curve && count > 0; --count)
         if (!ReadPoint(file, *curve)) return nullptr;

@@ -152,6 +152,25 @@ TEST(Gradation, KeepsCurvesInFiles) {
     }
 }
 
+TEST(Gradation, ADamagedCurveLeavesOnlyItsOwnChannelEmpty) {
+    const auto block = [](const std::string& middle) {
+        return "\nGRADATION\nc\n0 100 0 100\n3\n0 0 X\n" + middle + "\n1 1 X\n";
+    };
+    const std::string first = block("0.5 0.2N by hand"), last = "a remark\n" + block("0.5 0.8");
+    const std::string whole = block("0.5 0.5"),
+                      damaged[] = {block("0.5 0,8"), block("0,5 0.8 N"), whole.substr(0, whole.size() - 7),
+                                   "\nGRADATION\nc\n0 100 0 99,5\n0\n",
+                                   "\nGRADATION\nc\n0 100 0 100\n0.5 0.2 N\n"};
+    for (const std::string& text : damaged) {
+        save("x.grd", "57313203\n2\n0\n" + first + text + last);
+        const auto set = SImgGrad_Load("x.grd");
+        ASSERT_TRUE(SImgGrad_Ref(set, 0) && SImgGrad_Ref(set, 2)) << text;
+        EXPECT_EQ(points(SImgGrad_Ref(set, 0)), "0:0X 0.5:0.2 1:1X");
+        EXPECT_FALSE(SImgGrad_Ref(set, 1)) << text;
+        EXPECT_EQ(points(SImgGrad_Ref(set, 2)), "0:0X 0.5:0.8 1:1X");
+    }
+}
+
 TEST(Gradation, MakesTablesOfLevels) {
     for (const SRGradaRanges& neutral :
          {SRGradaRanges{0, 100, 0, 100}, SRGradaRanges{0, 255, 0, 255}, SRGradaRanges{100, 0, 100, 0}}) {

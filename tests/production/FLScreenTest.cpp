@@ -94,6 +94,9 @@ TEST(FLScreen, FindsTheFilesThatItNames) {
 
     SaveGradation(local, "copy", 0.7);
     EXPECT_TRUE(FLScreen_ScreenOkay(screen, name, isGradation));
+    std::filesystem::resize_file(local, 60); // cut in its curve
+    EXPECT_FALSE(FLScreen_ScreenOkay(screen, name, isGradation));
+    SaveGradation(local, "copy", 0.7);
     SaveGradation(global + "/other.grd", "", 0.6);
     std::filesystem::create_directory_symlink(global, global + "/loop");
     EXPECT_FALSE(FLScreen_GetGlobalGradationName(local, name));

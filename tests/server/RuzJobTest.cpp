@@ -351,6 +351,8 @@ TEST(RuzJob, LaserTablesFollowTheirParameters) {
     ASSERT_TRUE(SImgGrad_Save(gradation));
     params.Gradation = "half.grd"; // now without a curve
     EXPECT_FALSE(FLNTF_FillLutEntry(params, entry, message));
+    std::ofstream("half.grd") << "57313203\n2\n0\n\nGRADATION\nhalf\n0 100 0 100\n2\n0 0 X\n1 0,5 X\n";
+    EXPECT_FALSE(FLNTF_FillLutEntry(params, entry, message));
 }
 
 TEST(RuzJob, FollowsTheSitesSettings) {

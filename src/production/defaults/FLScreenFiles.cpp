@@ -69,7 +69,7 @@ bool FLScreen_ScreenOkay(const FLScreen& screen, std::string& missing, bool& isG
         return false;
     };
     const auto hasGradation = [&](const std::string& name) {
-        return name.empty() || SImgGrad_Load(name) || lacks(name, true);
+        return name.empty() || FirstCurve(name) || lacks(name, true);
     };
     const auto hasImage = [&](const std::string& name) {
         return SImage_OpenStored(name, true, SImageAccess::Read, SImageScanOrder::TopBottom) ||
