@@ -180,6 +180,11 @@ bool ChangeOneups(std::string_view order, std::string_view removed,
     });
 }
 
+// Where all have the same one-up version, their files needn't be read for it.
+bool OrdersDiffer() {
+    return FLEngCls_OneupVersionValid(FLOneupVersion::Both);
+}
+
 const Summary& SummaryOf(std::string_view order) {
     FLInfosO_error = None;
     FollowedFile<Summary>& file = (*cache)[std::string(order)];
@@ -285,12 +290,10 @@ bool FLInfosO_AutomaticOrder(std::string_view order) {
 
 FLOneupVersion FLInfosO_OneupVersion(std::string_view order) {
     FLInfosO_error = None;
-    const FLOneupVersion possible = FLEngCls_PossibleOneupVersions();
-    return possible == FLOneupVersion::Both ? SummaryOf(order).oneupVersion : possible;
+    return OrdersDiffer() ? SummaryOf(order).oneupVersion : FLEngCls_PossibleOneupVersions();
 }
 
 double FLInfosO_LinesCMMechanical(std::string_view order) {
     FLInfosO_error = None;
-    return FLEngCls_PossibleOneupVersions() == FLOneupVersion::Both ? 10 * SummaryOf(order).linesMechanical
-                                                                    : 1000;
+    return OrdersDiffer() ? 10 * SummaryOf(order).linesMechanical : 1000;
 }

@@ -177,7 +177,7 @@ bool FLCylInf_GradationUsed(const FLCylInf& info, std::string_view name) {
 
 void FLCylInf_SetEngineClassID(FLCylInf& info, const FLEngClassRef& id) {
     info.engineClass = id;
-    FLCylInf_SetAllScreenTypes(info, FLEngCls_GetScreenType(id));
+    if (FLEngCls_Known(id)) FLCylInf_SetAllScreenTypes(info, FLEngCls_GetScreenType(id));
     FLCylInf_EnsureEnginetypeConsistency(info);
 }
 
@@ -191,6 +191,7 @@ void FLCylInf_SetAllScreenTypes(FLCylInf& info, FLScreenType type) {
 }
 
 void FLCylInf_EnsureEnginetypeConsistency(FLCylInf& info) {
+    if (!info.engineClass && !FLEngCls_Known({})) return; // the default class may be of any type
     const SEngCtrlEngineType type = FLEngCls_GetEngineType(info.engineClass);
     if (info.engineControl && SEngCtrl_GetEngineType(*info.engineControl) != type) info.engineControl.reset();
     if (!info.engineControl && FLEngCtrl_Supported(type))

@@ -53,6 +53,7 @@ void SeparationFields(SDataIOFields& io, FLGraInfChannel& channel) {
 
 void ReadSeparation(FLGraInfChannel& channel) {
     SDataIO_Parse(channel, SeparationFields);
+    if (!FLEngCls_Known(channel.engineClass)) return;
     if (FLEngCls_DefaultConfiguration()) {
         channel.engineClass.reset();
         channel.engravingShift = channel.passPosition = FLAddInf_notSet;
@@ -153,6 +154,7 @@ void FLGraInf_SetEngineClassID(FLGraInf& info, std::uint32_t channel, const FLEn
     FLGraInfChannel* found = FLGraInf_GetChannelRef(info, channel);
     if (!found) return;
     found->engineClass = id;
+    if (!FLEngCls_Known(id)) return;
     FLScreen_SetScreenType(found->screen, FLEngCls_GetScreenType(id));
     if (found->screen.pageValues) found->screen.pageValues->oneupVersion = FLEngCls_GetOneupVersion(id);
 }

@@ -32,6 +32,8 @@ struct State {
     std::list<FLEngineClass> madeUp;
     FLPrintingSideMirroring mirroring = FLPrintingSideMirroring::Standard;
     bool initialised = false;
+    bool damaged = false;  // the site may have more classes
+    bool standsIn = false; // the built-in class, for those that couldn't be read
 };
 constinit Lasting<State> state;
 
@@ -62,7 +64,7 @@ const FLEngineClass* DefaultClass(FLOneupVersion version) {
 }
 
 FLEngClassRef IdOf(const FLEngineClass* engineClass) {
-    return engineClass ? FLEngClassRef(engineClass->id) : std::nullopt;
+    return engineClass && !state->standsIn ? FLEngClassRef(engineClass->id) : std::nullopt;
 }
 
 const FLEngineClass& ClassOrFallback(const FLEngClassRef& id) {
@@ -157,8 +159,11 @@ void FLEngCls_Init() {
     FLConfig_LoadSettings(settings);
     state->mirroring = settings.printingSideMirroring;
 
-    if (FLEngineClassList list; FLEngCls_LoadConfiguration(list, {}) && !list.empty())
-        state->classes = std::move(list);
+    FLEngineClassList list;
+    FLEngCls_LoadConfiguration(list, {});
+    state->damaged = std::exchange(FLEngCls_error, FLEngClsError::None) == FLEngClsError::Damaged;
+    state->standsIn = state->damaged && list.empty();
+    if (!list.empty()) state->classes = std::move(list);
     bool marked = false;
     for (FLEngineClass& c : state->classes) c.isDefault = c.isDefault && !std::exchange(marked, true);
     if (!FLEngCls_DefaultConfiguration()) FLEngCls_RegisterDefaultEngineCtrl();
@@ -182,7 +187,11 @@ FLEngineClassList FLEngCls_CreateEngineClassList(FLOneupVersion version) {
 }
 
 bool FLEngCls_DefaultConfiguration() {
-    return Classes().size() == 1 && FLEngCls_DrovenkaLaserPossible();
+    return Classes().size() == 1 && FLEngCls_DrovenkaLaserPossible() && !state->damaged;
+}
+
+bool FLEngCls_Known(const FLEngClassRef& id) {
+    return FLEngCls_SearchForID(Classes(), id) || (!id && !state->damaged) || FLEngCls_DefaultConfiguration();
 }
 
 std::size_t FLEngCls_NumberOfEngineClasses() {
@@ -196,7 +205,7 @@ FLOneupVersion FLEngCls_PossibleOneupVersions() {
 
 bool FLEngCls_OneupVersionValid(FLOneupVersion version) {
     const FLOneupVersion possible = FLEngCls_PossibleOneupVersions();
-    return possible == Both || possible == version;
+    return possible == Both || possible == version || state->damaged;
 }
 
 FLScreenTypeSet FLEngCls_PossibleScreenTypes() {

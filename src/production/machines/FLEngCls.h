@@ -21,8 +21,8 @@
 
 inline constexpr std::string_view FLEngCls_cfgFile = "rezizEngineClasses.cfg";
 
-enum class FLEngClsError : std::uint8_t { None = 0, NoReference = 1, NotConfigured = 2 };
-extern FLEngClsError FLEngCls_error; // of the last question; neither is a failure
+enum class FLEngClsError : std::uint8_t { None = 0, NoReference = 1, NotConfigured = 2, Damaged = 3 };
+extern FLEngClsError FLEngCls_error; // of the last question; none is a failure
 
 enum class FLEngClassType : std::uint8_t {
     DrovenkaLaser = 0,
@@ -97,6 +97,7 @@ void FLEngCls_Init();
 void FLEngCls_RegisterDefaultEngineCtrl(); // the customer's standards become the defaults of their families
 
 // The last class of the file comes first. FALSE without a file. The dump, which may be null, hears of faults.
+// The error is Damaged when there is a file, but not all of it could be read.
 bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump);
 void FLEngCls_DumpConfiguration(BFileIO dump);
 
@@ -104,6 +105,9 @@ void FLEngCls_DumpConfiguration(BFileIO dump);
 FLEngineClassList FLEngCls_CreateEngineClassList(FLOneupVersion version);
 
 bool FLEngCls_DefaultConfiguration(); // one class, of our own laser
+// FALSE for a class that was renamed or given up, or may stand where the file is damaged: what layouts hold
+// for it is left alone. In the default configuration all of them are our own laser.
+bool FLEngCls_Known(const FLEngClassRef& id);
 std::size_t FLEngCls_NumberOfEngineClasses();
 FLOneupVersion FLEngCls_PossibleOneupVersions();
 bool FLEngCls_OneupVersionValid(FLOneupVersion version);

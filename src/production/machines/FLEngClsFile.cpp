@@ -8,6 +8,7 @@
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
 #include "base/texts/StringOp.h"
+#include "containers/text/FollowedFile.h"
 #include "containers/text/SDataIOFields.h"
 
 #include <algorithm>
@@ -57,6 +58,16 @@ void ClassFields(SDataIOFields& io, FLEngineClass& c) {
     io("SENDCOMBINEDENABLED", c.sendCombinedEnabled);
     io("RECYCLEELONUMBER", c.recycleEloNumber);
     io("DATANAMESCHEME", c.dataNameScheme);
+}
+
+// The first along YOLTENV, be it a link to a share that isn't mounted.
+std::string Path() {
+    const std::string directories = DirAcces_EnvVar("YOLTENV");
+    for (std::string_view list = directories, directory; DirAcces_GetPath(list, directory);)
+        if (std::string path = DirAcces_IncludePath(directory, FLEngCls_cfgFile);
+            FileStamp::Of(path).exists())
+            return path;
+    return "";
 }
 
 void DumpLine(BFileIO dump, std::string_view text) {
@@ -150,10 +161,17 @@ void FLEngCls_GenerateEngineClassID(SIdPoolId key, const FLEngClassRef& id) {
 
 bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump) {
     list.clear();
+    FLEngCls_error = FLEngClsError::None;
+    const std::string path = Path();
+    if (path.empty()) return false;
     const ErrorLevel level;
-    const FileIO file = DirAcces_PathLookup1("YOLTENV", "", FLEngCls_cfgFile, FileAccessMode::Read);
-    if (!file) return false;
-    DumpLine(dump, "Reading configuration " + DirAcces_LastFilePath() + " ...");
+    const FileIO file = FileIO_Open(path, FileAccessMode::Read);
+    if (!file) {
+        FLEngCls_error = FLEngClsError::Damaged;
+        OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
+        return true;
+    }
+    DumpLine(dump, "Reading configuration " + path + " ...");
 
     const auto fields = [&](SDataIOFields& io) {
         std::int32_t version = 0;
@@ -164,8 +182,10 @@ bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump) {
     };
     SDataIO_StartParse(file);
     SDataIO_ParseFields([&](SIdPoolId field) { SDataIO_ReadField(field, fields); });
-    if (std::string fault; !SDataIO_FinishParseEnhanced(true, true, fault))
+    if (std::string fault; !SDataIO_FinishParseEnhanced(true, true, fault)) {
+        FLEngCls_error = FLEngClsError::Damaged;
         OutIn_WriteStringLn(FileIO_stderr, fault);
+    }
     return true;
 }
 
