@@ -21,6 +21,7 @@ namespace {
 struct Prepare {
     FVengravingParams area;
     bool firstArea = false;
+    bool leftToRight = true;
 };
 struct Pause {
     bool returnFocus = false;
@@ -91,7 +92,7 @@ struct AddPayload {
         FVrequest_AddParameter(request, "brushMode",
                                FVparameter_CreateCard(static_cast<std::uint32_t>(area.brushMode)));
         Add(request, "slowBrushRotations", area.job.brush.slowBrushing);
-        Add(request, "engraveLeftRight", !area.job.MirrorX && !area.mirrorImage);
+        Add(request, "engraveLeftRight", prepare.leftToRight);
     }
     void operator()(const TarvFollowUp& followUp) const {
         Add(request, "advancePosition", followUp.advancePosition);
@@ -117,7 +118,11 @@ void Free(TarvTask* task) noexcept {
 
 Owned<TarvTask> TarvTask_CreatePrepareEngraving(const FLNTFHandle* ruz, const FVengravingParams& area,
                                                 bool firstArea) {
-    return Create(TarvTaskKind::PrepareEngraving, ruz, Prepare{area, firstArea});
+    FLNTFParams job;
+    FLNTF_GetParams(ruz, job);
+    // On the way back the image is mirrored, too. That of a mirrored job leads to the right.
+    const bool leftToRight = !area.job.MirrorX && (job.MirrorX || !area.mirrorImage);
+    return Create(TarvTaskKind::PrepareEngraving, ruz, Prepare{area, firstArea, leftToRight});
 }
 
 Owned<TarvTask> TarvTask_CreateFollowUpEngraving(const FLNTFHandle* ruz, const TarvFollowUp& followUp) {

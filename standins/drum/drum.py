@@ -113,7 +113,7 @@ class Layout:
         header, area = self.job.ruz.header, self.area
         self.first = header.OffsetX + area.positionX
         if self.job.ruz.areas and area.mirrorX != header.MirrorX:
-            self.first += area.width
+            self.first += -area.width if header.MirrorX and area.imageMirrorX else area.width
         if self.spiral:     # the head has moved on when the line begins; jobs that run forwards lie there twice
             moved = self.turn * self.offset / self.pixels
             self.first += (0 if header.MirrorX else 2 * moved) - self.direction * moved
@@ -228,8 +228,8 @@ def recorded_tracks(engraving, layout, machine):
                 add(rotation.position + turn, beam, 0, pixels[begin:])
 
     def place(position, beam):
-        steps = position / FRACTION - machine["advanceOriginOffset"]
-        return round(layout.halfway(steps * machine["advanceStepSize"] - layout.distances[beam]), 3)
+        steps = (position + turn / 2) / FRACTION - machine["advanceOriginOffset"]
+        return round(steps * machine["advanceStepSize"] - layout.distances[beam], 3)
     return sorted(Track(place(*key), bytes(pixels)) for key, pixels in found.items())
 
 

@@ -34,7 +34,7 @@ def expand(job):
     def add(layer, **changes):
         for area in reversed(areas) if backwards else areas:
             copies.append(AREA.new(**{
-                **area.values(), "mirrorX": backwards, "imageMirrorX": backwards,
+                **area.values(), "mirrorX": backwards != header.MirrorX, "imageMirrorX": backwards,
                 "cleanExhauster": header.LayerCleanExhauster, "returnFocusOnInterrupt": False,
                 "layerCount": count if layer == header.FirstLayer and changes["layerNumber"] else -count,
                 **changes}))

@@ -7,9 +7,11 @@
 #include "base/messages/Messages.h"
 #include "base/process/Utility.h"
 #include "containers/streams/InputStream.h"
+#include "server/TarvTask.h"
 #include "server/protocol/FVconfiguration.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
+#include "server/protocol/FVrequest.h"
 
 #include <gtest/gtest.h>
 
@@ -181,19 +183,39 @@ TEST_P(Areas, LeaveOnTheDrumWhatTheJobWants) {
         EXPECT_TRUE(std::filesystem::is_empty(std::getenv("TMP")));
     }
 }
-INSTANTIATE_TEST_SUITE_P(Engrave, Areas,
-                         testing::Values("OneBeam", "OneBeamInverse", "OneBeamBlocks", "OneBeamWithoutJumps",
-                                         "ThreeBeams", "ThreeInterleavedBeams", "InterleavedBlocks",
-                                         "FourBeamsBecomeFive", "Mirrored", "TwoAreas", "Layers",
-                                         "InterleavedLayers", "GreyLayers", "Repeated", "RepeatedAround",
-                                         "FileRepeated", "TracksRepeated", "TracksShared",
-                                         "DistantTracksShared", "TwoHeads", "TwoHeadsOfOneBeam",
-                                         "TwoHeadsBackwards", "TwoHeadsShare", "TwoHeadsTwoLayers",
-                                         "ShiftedForwards", "ShiftedBackwards", "ShiftedBothWays",
-                                         "ShiftedBlocks", "ShiftedLayers", "Offset", "OffsetLayers", "Window",
-                                         "Straightened", "StraightenedInverse", "StraightenedLayers",
-                                         "StraightenedAtRandom", "Blank", "BlankWithoutJumps"),
-                         [](const auto& test) { return test.param; });
+INSTANTIATE_TEST_SUITE_P(
+    Engrave, Areas,
+    testing::Values("OneBeam", "OneBeamInverse", "OneBeamBlocks", "OneBeamWithoutJumps", "ThreeBeams",
+                    "ThreeInterleavedBeams", "InterleavedBlocks", "FourBeamsBecomeFive", "Mirrored",
+                    "MirroredLayers", "OldMirroredLayers", "TwoAreas", "Layers", "InterleavedLayers",
+                    "GreyLayers", "Repeated", "RepeatedAround", "FileRepeated", "TracksRepeated",
+                    "TracksShared", "DistantTracksShared", "TwoHeads", "TwoHeadsOfOneBeam",
+                    "TwoHeadsBackwards", "TwoHeadsShare", "TwoHeadsTwoLayers", "ShiftedForwards",
+                    "ShiftedBackwards", "ShiftedBothWays", "ShiftedBlocks", "ShiftedLayers", "Offset",
+                    "OffsetLayers", "Window", "Straightened", "StraightenedInverse", "StraightenedLayers",
+                    "StraightenedAtRandom", "Blank", "BlankWithoutJumps"),
+    [](const auto& test) { return test.param; });
+
+TEST_F(Engraving, LayersOfAMirroredJobLieWhereItLiesWithoutThem) {
+    ASSERT_EQ(Output("make MirroredApart"), "");
+    Configure();
+    auto ruz = FLNTF_Open("job.ruz", FLNTFAccess::Change);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    params.layer.alternateDirection = true;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    Job job(TarvJobSource::File);
+    ASSERT_NO_FATAL_FAILURE(Engrave(job));
+    EXPECT_EQ(Output("layers board.record"), "");
+
+    FVengravingParams wayBack;
+    wayBack.mirrorImage = true;
+    const auto request = TarvTask_CreateRequest(TarvTask_CreatePrepareEngraving(job.ruz, wayBack, false));
+    bool leftToRight = false;
+    EXPECT_TRUE(FVrequest_GetBool(request, "engraveLeftRight", leftToRight) && leftToRight);
+}
 
 TEST_F(Engraving, RefusesWhatWouldSpoilTheCylinder) {
     const std::pair<std::string, std::string> cases[] = {

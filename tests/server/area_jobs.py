@@ -2,6 +2,7 @@
 
 make NAME      writes job.ruz with its data, job.stream as a sender sends it, and machine.txt
 check RECORD   compares what the machine recorded with the job; prints nothing when they agree
+layers RECORD  the same for a job that got two layers since it was made: each holds all of it
 """
 import functools
 import itertools
@@ -67,6 +68,10 @@ JOBS = {
     "InterleavedBlocks": (make(noise(*BANDS), **THREE, AdvanceMode=BLOCK), INTERLEAVED),
     "FourBeamsBecomeFive": (make(noise(*BANDS), MultiChannel=4), {"beamDistance": 30.0}),
     "Mirrored": (make(noise(*BANDS), **THREE, MirrorX=True), INTERLEAVED),
+    "MirroredApart": (make(noise(*BANDS), {"axialPosition": 400.0}, **THREE, MirrorX=True), {}),
+    "MirroredLayers": (make(noise(*BANDS), **THREE, **LAYERS, MirrorX=True), {}),
+    "OldMirroredLayers": (make(noise(*BANDS), areas=({}, {"mirrorX": True, "imageMirrorX": True}), **THREE,
+                               MirrorX=True), {}),
     "TwoAreas": (make(noise(*BANDS), areas=({}, {"positionX": 500.0, "mirrorX": True}), **THREE), INTERLEAVED),
     "Layers": (make(noise(*BANDS), **THREE, **LAYERS), {}),
     "InterleavedLayers": (make(noise(-90, *BANDS), **THREE, **LAYERS), INTERLEAVED),
@@ -159,6 +164,10 @@ def main(command, *arguments):
     elif command == "check":
         job, machine = load()
         print(*itertools.islice(drum.compare(record.passes(arguments[0]), job, machine), 10), sep="\n", end="")
+    elif command == "layers":
+        job, machine = load()
+        first, second = record.passes(arguments[0])
+        print(*drum.compare([first], job, machine), *drum.compare([second], job, machine), sep="\n", end="")
 
 
 if __name__ == "__main__":

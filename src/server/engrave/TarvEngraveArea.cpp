@@ -78,7 +78,10 @@ void SetAreaEntry(FVengravingParams& params, const FLNTFHandle* ruz, double& foc
     params.lutEntry = info.lutEntry;
     params.layerIndex = std::max(info.layerNumber, 0) - 1;
     params.mirrorImage = info.imageMirrorX;
-    params.advancePosition = job.OffsetX + info.positionX + (entry.mirrorX != job.MirrorX ? entry.width : 0);
+    params.advancePosition = job.OffsetX + info.positionX;
+    // The way back begins where the data end, in a mirrored job nearer to the origin.
+    if (entry.mirrorX != job.MirrorX)
+        params.advancePosition += job.MirrorX && info.imageMirrorX ? -entry.width : entry.width;
     params.circumferentialPosition = job.OffsetY + info.positionY;
     params.laserIntensity = entry.laserIntensFac * job.LaserIntensity;
     params.rotations = job.RotationSpeed + entry.rotationSpeedDelta;

@@ -43,7 +43,8 @@ Owned<FLNTFArea> FLNTF_RebuildArea(const FLNTFHandle* ruz, std::int32_t qgfNumbe
     area->Layers = ruz->params.layer;
     area->tracksToEngrave = FLNTF_Limited(std::int64_t{file.lines} * file.axialRepeat);
     FLNTFAreaParams& params = area->params;
-    params.positionX = file.axialPosition;
+    params.mirrorX = ruz->params.MirrorX;
+    params.positionX = params.mirrorX ? -file.axialPosition : file.axialPosition; // as the server does
     params.positionY = file.circumferencePosition;
     params.focusOffset = file.focusOffset;
     params.inverse = file.inverse;

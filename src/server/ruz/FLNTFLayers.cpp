@@ -88,7 +88,8 @@ private:
             last = copy(*area);
             if (!last) return;
             last->IntensityRange = pass.range;
-            last->params.mirrorX = last->imageMirrorX = pass.mirror;
+            last->imageMirrorX = pass.mirror;
+            last->params.mirrorX = pass.mirror != ruz_.params.MirrorX;
             last->IsFirstLayer = pass.firstLayer;
             last->params.returnFocusOnInterrupt = false;
             last->params.cleanExhauster = layers.cleanExhauster;
@@ -235,7 +236,8 @@ void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
         if (ruz->batch && area.layerNumber == 0 && area.Layers.layerCount < 1) continue; // it was no copy
         FLNTF_InitRange(area.IntensityRange);
         area.layerNumber = 0;
-        area.params.mirrorX = area.imageMirrorX = false;
+        area.params.mirrorX = ruz->params.MirrorX;
+        area.imageMirrorX = false;
     }
     ruz->areaDir = std::move(areas);
     ruz->areaCount = ruz->unlayeredAreaCount = static_cast<std::int32_t>(count);
