@@ -148,7 +148,8 @@ def parse_arguments(arguments):
     make.add_argument("name", help="path of the job; writes NAME.ruz and NAME_1.qgf")
     make.add_argument("--picture", metavar="PNG", help="engrave this picture in place of the test chart")
     make.add_argument("--height", type=positive(int), default=1000, help="height of the test chart in pixels")
-    make.add_argument("--grey", action="store_true", help="keep grey tones in place of screens")
+    make.add_argument("--grey", action="store_true",
+                      help="keep grey tones; otherwise the chart is screened, and a picture becomes black and white")
     make.add_argument("--engrave", choices=("black", "white"), default="black",
                       help="the parts that the laser burns")
     make.add_argument("--resolution", type=positive(float), default=100.0, metavar="N", help="pixels per cm")
@@ -160,7 +161,8 @@ def parse_arguments(arguments):
                       help="any parameter of the job, for example MultiChannel=3")
     make.add_argument("--area", type=area_values, action="append", default=[],
                       metavar="NAME=VALUE,...",
-                      help="place the picture once more, for example positionX=20000,mirrorX=yes")
+                      help="where and how to place the picture, for example positionX=20000,mirrorX=yes; "
+                           "once for each place")
     make.add_argument("--stream", metavar="FILE", help="also write what a sender puts on the data connection")
     make.add_argument("--quiet", action="store_true", help="print nothing")
 

@@ -61,24 +61,34 @@ def _chunk(kind, data):
 
 
 def load(path):
-    """Reads a PNG file; colours become grey and transparency is ignored."""
+    """Reads a PNG file; colours become grey, and what is transparent shows white paper."""
     with open(path, "rb") as source:
         data = source.read()
     if not data.startswith(SIGNATURE):
         raise ValueError(f"{path} is no PNG file")
-    at, packed, palette = len(SIGNATURE), b"", b""
+    try:
+        return _decode(path, data)
+    except (struct.error, zlib.error, LookupError):
+        raise ValueError(f"{path} is damaged") from None
+
+
+def _decode(path, data):
+    width, height, depth, colour, _, _, interlaced = struct.unpack_from(">IIBBBBB", data, len(SIGNATURE) + 8)
+    at, packed, palette, alpha = len(SIGNATURE), b"", b"", b""
     while at + 8 <= len(data):
         size, kind = struct.unpack_from(">I4s", data, at)
         body = data[at + 8:at + 8 + size]
-        if kind == b"IHDR":
-            width, height, depth, colour, _, _, interlaced = struct.unpack(">IIBBBBB", body)
-        elif kind == b"PLTE":
+        if kind == b"PLTE":
             palette = body
+        elif kind == b"tRNS":
+            alpha = body
         elif kind == b"IDAT":
             packed += body
         at += size + 12
     if interlaced or depth == 16:
         raise ValueError(f"{path}: interlaced or 16-bit PNG files are not read")
+    if colour == 3:
+        palette = _on_paper(palette, b"".join(bytes((value,)) * 3 for value in alpha.ljust(256, b"\xff")))
     samples = {0: 1, 2: 3, 3: 1, 4: 2, 6: 4}[colour]
     stride, step = (width * samples * depth + 7) // 8, max(1, samples * depth // 8)
     raw, above, rows = zlib.decompress(packed), bytes(stride), []
@@ -124,8 +134,13 @@ def _to_grey(row, width, depth, colour, palette):
         step = 3 if colour == 2 else 4
         reds, greens, blues = row[0::step], row[1::step], row[2::step]
     else:
-        return row[::2] if colour == 4 else row
-    return bytes((299 * r + 587 * g + 114 * b + 500) // 1000 for r, g, b in zip(reds, greens, blues))
+        return _on_paper(row[::2], row[1::2]) if colour == 4 else row
+    grey = bytes((299 * r + 587 * g + 114 * b + 500) // 1000 for r, g, b in zip(reds, greens, blues))
+    return _on_paper(grey, row[3::4]) if colour == 6 else grey
+
+
+def _on_paper(levels, alpha):
+    return bytes(255 - (255 - level) * cover // 255 for level, cover in zip(levels, alpha))
 
 
 _FROM_DIGIT = bytes(255 if value == ord("1") else 0 for value in range(256))

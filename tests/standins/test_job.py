@@ -8,6 +8,7 @@ import subprocess
 import sys
 import tempfile
 import unittest
+import zlib
 
 from standins.job import coding, jobs, layers, picture, qgf, ruz
 from standins.job.chart import chart
@@ -137,6 +138,25 @@ class Job(unittest.TestCase):
         self.assertEqual([job.ruz.luts[1].Lut[255 - level] for level in (84, 85, 127, 170, 171)],
                          [0, 0, 126, 255, 255])
         self.assertEqual((job.ruz.header.unlayeredAreaCount, job.ruz.header.tracksToEngrave), (2, 8))
+
+
+class Png(unittest.TestCase):
+    def test_what_is_transparent_shows_white_paper(self):
+        half_black_and_clear = ((4, b"\0\x80\0\0", []), (6, b"\0\0\0\x80\0\0\0\0", []),
+                                (3, b"\1\0", [(b"PLTE", bytes(6)), (b"tRNS", b"\0\x80")]))
+        with tempfile.TemporaryDirectory() as folder:
+            path = pathlib.Path(folder, "a.png")
+            for colour, row, chunks in half_black_and_clear:
+                header = struct.pack(">IIBBBBB", 2, 1, 8, colour, 0, 0, 0)
+                chunks = [(b"IHDR", header), *chunks, (b"IDAT", zlib.compress(b"\0" + row)), (b"IEND", b"")]
+                data = picture.SIGNATURE + b"".join(
+                    struct.pack(">I", len(body)) + kind + body + bytes(4) for kind, body in chunks)
+                path.write_bytes(data)
+                self.assertEqual(picture.load(path).pixels, b"\x7f\xff", colour)
+                for size in range(8, len(data) - 24):
+                    path.write_bytes(data[:size])
+                    with self.assertRaisesRegex(ValueError, "is damaged"):
+                        picture.load(path)
 
 
 class Tool(unittest.TestCase):
