@@ -230,13 +230,14 @@ def command_engrave(front_end, options):
 def command_beams(front_end, options):
     errors = len(front_end.errors())
     front_end.send("setLaserBeamsDirect", levels=options.level)
-    front_end.wait(lambda: front_end.state() == "directAccess" or len(front_end.errors()) > errors, 10)
-    if front_end.state() != "directAccess":
+    if not front_end.wait(lambda: front_end.beams_on() or len(front_end.errors()) > errors, 10):
+        options.display.print("The server does not switch the beams on.", error=True)
+    if not front_end.beams_on():
         return 1
     options.display.print("The beams are on until Ctrl-C.")
-    front_end.wait(lambda: front_end.state() != "directAccess", options.seconds)
+    front_end.wait(lambda: not front_end.beams_on(), options.seconds)
     front_end.send("endLaserBeamsDirectMode")
-    return 0 if front_end.wait(lambda: front_end.state() != "directAccess", 10) else 1
+    return 0 if front_end.wait(lambda: not front_end.beams_on(), 10) else 1
 
 
 def command_send(front_end, options):
@@ -341,7 +342,7 @@ def leave_safely(front_end, display, command):
             display.print("The machine has stopped.", error=True)
         elif command in ("beams", "calibrate", "engrave"):
             front_end.stop()
-            front_end.wait(lambda: front_end.state() not in ("directAccess", "calibrating"), 10)
+            front_end.wait(lambda: not front_end.beams_on() and front_end.state() != "calibrating", 10)
         elif command == "send":
             front_end.send("stopAdvance")
             front_end.send("stopFocus")

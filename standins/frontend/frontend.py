@@ -323,6 +323,11 @@ class FrontEnd:
         """The texts of all errors, or of those among the messages from a number on."""
         return [text for category, text in self.messages[since:] if category == "E"]
 
+    def beams_on(self):
+        """Whether they burn directly. The status shows it only once the drives are calibrated."""
+        changes = [text for _, text in self.messages if "DirectAccess" in text]
+        return bool(changes) and changes[-1].endswith(" activated")
+
     def calibrated(self):
         return self.status.get("advanceCalibrated", False) and self.status.get("focusCalibrated", False)
 
@@ -372,7 +377,7 @@ class FrontEnd:
     def stop(self, emergency=False):
         """Ends whatever runs. In an emergency the drives stop where they are."""
         self.stopped = emergency
-        if self.state() == "directAccess":
+        if self.beams_on():
             self.send("endLaserBeamsDirectMode")
         else:
             self.send("stopEngraving", emergency=emergency)

@@ -105,6 +105,9 @@ class Server(threading.Thread):
             for drive in ("Advance", "Focus"):
                 self.send("setMessage", category="I", text=f"{drive} calibration successful")
             self.send("setStatus", status="idle", advanceCalibrated=True, focusCalibrated=True)
+        elif name in ("setLaserBeamsDirect", "endLaserBeamsDirectMode"):
+            change = "activated" if name == "setLaserBeamsDirect" else "deactivated"
+            self.send("setMessage", category="I", text=f"TarvBox DirectAccess {change}")
         elif name in ("setAdvancePosition", "setFocusPosition"):
             drive, size = ("advance", 1) if "Advance" in name else ("focus", 5)
             self.send("setStatus", **{drive + "PositionSteps": Card(parameters["position"] / size)})
@@ -185,6 +188,13 @@ class FrontEnd(unittest.TestCase):
         self.assertEqual(status, 130)
         self.assertRegex(errors, "Stopping the engraving.*\\nThe machine has stopped.")
         self.assertIn("stopEngraving", [name for name, _ in server.requests])
+
+    def test_beams_of_a_machine_that_was_never_calibrated(self):
+        server, start = Server(), time.monotonic()
+        self.assertEqual(self.command(server, "beams", "0.5", "--seconds", "0.1")[0], 0)
+        self.assertLess(time.monotonic() - start, 5)
+        self.assertEqual([name for name, _ in server.requests],
+                         ["setConfiguration", "setLaserBeamsDirect", "endLaserBeamsDirectMode"])
 
     def test_without_a_server(self):
         with socket.create_server(("localhost", 0)) as service:
