@@ -54,6 +54,24 @@ TEST(FLEngCtrl, TellsWhatTheMarginsLeaveOfTheScaledSize) {
     }
 }
 
+TEST(FLEngCtrl, TellsWhatALaserLacks) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder();
+    FLAddInf* info = FLDpages_GetAddInfo(page);
+    Place(page, 0, {}, {0, 0});
+    std::optional<FLError> error;
+    EXPECT_FALSE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    EXPECT_TRUE(FLError_GetText(*error).ends_with("the engine control has no laser gradation."));
+
+    SEngCtrl_SetGradation(*FLAddInf_GetEngineControl(info), LaserGradation());
+    EXPECT_FALSE(WriteControlFile(*page, error));
+    const std::string text = FLError_GetText(*error);
+    EXPECT_NE(text.find("can't be written. The engraver can't reach this path: unixdos.Quelor"), npos)
+        << text;
+    EXPECT_TRUE(text.ends_with(LaserGradation())) << text;
+}
+
 TEST(FLEngCtrl, KeepsEloNamesThatItCanNotRead) {
     const std::string path = FLEngCtrl_GetEloRefFilename("data.tif"),
                       names = "local\nremote\nCYLNUMBER 7: B\n";

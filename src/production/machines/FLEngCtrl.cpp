@@ -184,8 +184,12 @@ bool FLEngCtrl_WriteControlFile(const LDpages& page, FLAddInf* info, FLEngCtrlKi
         job.height = size.height;
     }
     if (SMDCeloParams rti; SEngCtrl_GetMDCrtiParams(control, rti)) WriteFAFile(dataFile, size, rti);
-    if (name.empty() || !SEngCtrl_WriteControlFile(control, name, dataFile, checksum, job))
-        return FLError_Fail(error, "FLEngCtrl", 6, name);
+    if (name.empty() || !SEngCtrl_WriteControlFile(control, name, dataFile, checksum, job)) {
+        std::string reason, path;
+        Messages_ErrorReason(reason);
+        Messages_ErrorReason(path);
+        return FLError_Fail(error, "FLEngCtrl", 6, name, reason, path);
+    }
     if (type == SEngCtrlEngineType::MDCrti) FLEngCtrl_SaveEloFilename(dataFile, name, owner);
     return true;
 }

@@ -168,7 +168,12 @@ bool FLEngCtrl_ValidFreqComputation(std::string_view fileName, const FLAddInf* i
     if (!FLAddInf_IsCylinderLayout(info)) return true;
     const std::optional<FLEngCtrlResult> result = LoadResult(fileName);
     if (result && ResultValid(info, *result)) return true;
-    error = FLError_CreateActionError(FLAction::ExportEngravingData, section, result ? 5 : 4);
+    SMDClayParams params;
+    const bool lacksGradation = GetLaserParams(info, params) && params.gradation.empty();
+    error = FLError_CreateActionError(FLAction::ExportEngravingData, section,
+                                      lacksGradation ? 9
+                                      : result       ? 5
+                                                     : 4);
     return false;
 }
 
