@@ -89,7 +89,7 @@ TEST(SEngCtrl, ReadsOverTheRegisteredDefaults) {
     EXPECT_EQ(Written(Read("MDC_LASER={}; BARCO_CDI={};")), "FORIGN={};");
 
     SEngCtrl_RegisterDefaultParams(Read("MDC_RTI={AUTOMATION={TESTCUT={HEIGHT=3;};};};"));
-    EXPECT_EQ(Ohio("").automation.testCut.height, 3);
+    EXPECT_EQ(Ohio("").automation.testCut.height, 0);
     EXPECT_EQ(Ohio("AUTOMATION={TESTCUT={WIDTH=1;};};").automation.testCut.height, 0);
     EXPECT_EQ(Written(Read("MDC_RTI={};")).find("AUTOMATION"), npos); // it names no cylinder
 }

@@ -101,6 +101,7 @@ void SMDCelo_GenerateParams(SIdPoolId key, const SMDCeloParams& params) {
 }
 
 void SMDCelo_ParseParams(SMDCeloParams& params) {
+    params.automation = {}; // a record without one means none
     SDataIO_Parse(params, Fields);
 }
 
