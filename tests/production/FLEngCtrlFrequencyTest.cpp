@@ -308,3 +308,14 @@ TEST(FLEngCtrl, AResultHoldsWhileItsInputsDo) {
     EXPECT_FALSE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
     EXPECT_EQ(FLError_GetText(*error).find("%"), npos);
 }
+
+TEST(FLEngCtrl, ASitesElongationMayBeNegative) {
+    Configure("Laserstar-Elongation.cfg",
+              R"(TABLE = { ENGRAVINGFREQUENCY = 70.0; SCREEN = "120"; ELONGATION = "-0.1"; };)");
+    const Owned<LDpages> page = WhiteCylinder();
+    std::optional<FLError> error;
+    EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    const Owned<LDpages> print = Load(PrintLayout());
+    const SScreen& screen = *FLAddInf_GetScreenRef(FLDpages_GetAddInfo(print), 2)->master;
+    EXPECT_NEAR(std::get<SMstScrScreen>(screen.record).elongation, -0.1, 1e-9);
+}

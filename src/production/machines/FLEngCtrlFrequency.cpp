@@ -237,7 +237,7 @@ bool FLEngCtrl_ComputeFrequency(FLEngCtrlComp* c, const SMDClayParams& params) {
     FLEngCtrlResult& result = c->result;
     result.cylinderLayout = LayoutAsItIs(FLGraSep_Create(c->fileName, ""));
     result.printLayout = LayoutAsItIs(c->separation.value_or(FLGraSep{}));
-    if (result.elongation >= 0) c->screen.elongation = result.elongation;
+    if (result.elongation > -1) c->screen.elongation = result.elongation;
     const auto input = [&](std::int32_t width, std::int32_t height) {
         return CreateInput(*c->page, width, height);
     };
@@ -269,7 +269,7 @@ void FLEngCtrl_AcceptLastResult(FLEngCtrlComp* c) {
     if (!FLEngCtrl_LastResultValid(c)) return;
     FLEngCtrlResult& result = c->result;
     result.params.frequency = result.frequency;
-    if (result.elongation >= 0) {
+    if (result.elongation > -1) {
         c->screen.elongation = result.screen.elongation = result.elongation;
         result.setManually = false;
     }
