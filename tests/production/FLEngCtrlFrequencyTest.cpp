@@ -309,6 +309,39 @@ TEST(FLEngCtrl, AResultHoldsWhileItsInputsDo) {
     EXPECT_EQ(FLError_GetText(*error).find("%"), npos);
 }
 
+TEST(FLEngCtrl, AReplacedPictureOrOutlineIsComputedAnew) {
+    const Owned<LDpages> page = WhiteCylinder();
+    const std::string picture = fs::absolute("art.tif"), outline = fs::absolute("art.qof");
+    const auto write = [&](int value) {
+        WriteImage(picture, {10, 60}, {1, 1}, [=](int, int) { return value; });
+    };
+    write(255);
+    LDparts& part = AddImage(*page, picture, {20, 0, 30, 60});
+    part.outlineFromFile = true;
+    part.outlineName.set(outline + "|a");
+    ASSERT_TRUE(LDparts_SaveQOF(&part) && FLDIO_Save(page, true));
+    std::optional<FLError> error;
+    EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    EXPECT_EQ(ParamsOf(page).frequency, KHz70);
+
+    const auto necessary = [&](const LDpages* shown) {
+        return FLEngCtrl_ComputationNecessary(
+            FLEngCtrl_CreateComp(FLDpages_GetAddInfo(page), shown, page->fileName));
+    };
+    const auto later = fs::file_time_type::clock::now() + std::chrono::seconds(5);
+    for (const std::string& path : {outline, picture}) {
+        EXPECT_FALSE(necessary(page) || necessary(nullptr));
+        const auto written = fs::last_write_time(path);
+        fs::last_write_time(path, later);
+        EXPECT_TRUE(necessary(page) && necessary(nullptr)) << path;
+        fs::last_write_time(path, written);
+    }
+    write(0);
+    fs::last_write_time(picture, later);
+    EXPECT_TRUE(FLEngCtrl_AssertFreqComputation(page->fileName, *page, error));
+    EXPECT_EQ(ParamsOf(page).frequency, KHz35);
+}
+
 TEST(FLEngCtrl, ASitesElongationMayBeNegative) {
     Configure("Laserstar-Elongation.cfg",
               R"(TABLE = { ENGRAVINGFREQUENCY = 70.0; SCREEN = "120"; ELONGATION = "-0.1"; };)");

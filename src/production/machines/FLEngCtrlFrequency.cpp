@@ -4,6 +4,7 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
+#include "containers/text/FollowedFile.h"
 #include "containers/text/SDataIOFields.h"
 #include "production/FLDirs.h"
 #include "production/layouts/FLDIO.h"
@@ -119,6 +120,22 @@ bool ResultValid(const FLAddInf* info, const FLEngCtrlResult& result) {
            (result.setManually || Near(master->elongation, result.screen.elongation, tiny));
 }
 
+// Pictures and outlines are replaced without touching the layouts. A null page is loaded.
+bool ShowsNewerFiles(std::string_view fileName, const LDpages* page) {
+    Owned<LDpages> own;
+    if (!page && FLDIO_Load(fileName, true, own)) page = own.get();
+    if (!page) return false;
+    const std::int64_t computed = FileStamp::Of(FLEngCtrl_ResultFilename(fileName)).nanoseconds;
+    const auto isNewer = [&](std::string_view path) { return FileStamp::Of(path).nanoseconds > computed; };
+    return std::ranges::any_of(page->parts, [&](const LDpagesNode& node) {
+        const LDparts& part = *node.part;
+        std::string outline, path;
+        LDparts_SplitGeoName(part.outlineName, outline, path);
+        return (part.kind == LDpartKind::Image && isNewer(part.fileName)) ||
+               (part.outlineFromFile && isNewer(outline));
+    });
+}
+
 // ---- Computing -----------------------------------------------------------------------------------------
 
 Owned<VFilter> CreateInput(LDpages& page, std::int32_t width, std::int32_t height) {
@@ -184,7 +201,7 @@ bool FLEngCtrl_AssertFreqComputation(std::string_view fileName, LDpages& page,
     FLAddInf* info = FLDpages_GetAddInfo(&page);
     if (FLAddInf_IsDamaged(info)) return FLError_Fail(error, section, 8);
     if (FLEngCls_GetEngineType(FLAddInf_GetEngineClassID(info, 0)) != SEngCtrlEngineType::MDCLaser ||
-        FLEngCtrl_ValidFreqComputation(fileName, info, error))
+        (FLEngCtrl_ValidFreqComputation(fileName, info, error) && !ShowsNewerFiles(fileName, &page)))
         return true;
     const bool kept = ComputeAndApply(fileName, page, info);
     const bool valid = FLEngCtrl_ValidFreqComputation(fileName, info, error);
@@ -207,7 +224,9 @@ Owned<FLEngCtrlComp> FLEngCtrl_CreateComp(const FLAddInf* info, const LDpages* p
             c->startingElongation = master->elongation;
         }
     }
-    if (const auto kept = LoadResult(fileName); kept && ResultValid(info, *kept)) c->result = *kept;
+    if (const auto kept = LoadResult(fileName);
+        kept && ResultValid(info, *kept) && !ShowsNewerFiles(fileName, page))
+        c->result = *kept;
     return c;
 }
 
