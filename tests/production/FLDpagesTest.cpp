@@ -20,6 +20,21 @@ void ResizePrintLayout(double height) {
     ASSERT_TRUE(FLDIO_Save(print, true));
 }
 
+void SetPrintPositions(double passPosition, double engravingShift) {
+    const Owned<LDpages> print = Load(PrintLayout());
+    FLAddInf_SetPassPosition(FLDpages_GetAddInfo(print), 0, passPosition);
+    FLAddInf_SetEngravingShift(FLDpages_GetAddInfo(print), 0, engravingShift);
+    ASSERT_TRUE(FLDIO_Save(print, true));
+}
+
+void ExpectPositions(LDpages* page, double passPosition, double engravingShift) {
+    double position = 0, shift = 0;
+    FLAddInf_GetPassPosition(FLDpages_GetAddInfo(page), 0, position);
+    FLAddInf_GetEngravingShift(FLDpages_GetAddInfo(page), 0, shift);
+    EXPECT_NEAR(position, passPosition, 1e-6);
+    EXPECT_NEAR(shift, engravingShift, 1e-6);
+}
+
 std::vector<FLRasterArea> AreasOf(LDpages& page) {
     FLAddInf* info = FLDpages_GetAddInfo(&page);
     FLAddInf_PageModified(info, page);
@@ -362,28 +377,15 @@ TEST(FLDpages, PositionsStayOnTheirLineOfAScaledSeparation) {
                  {{.turn = 2}, {20, 50}, {1, 1, FLAutoYScale::ToCylinder, 0.3}, 48, 24},
                  {{}, {0, 4}, {1, 1.1}, 15.4, 37.4, false},
                  {{.turn = 1}, {50, 0}, {1, 1.2}, FLAddInf_notSet, FLAddInf_notSet, false}};
-    const auto setPositions = [](double passPosition, double engravingShift) {
-        const Owned<LDpages> print = Load(PrintLayout());
-        FLAddInf_SetPassPosition(FLDpages_GetAddInfo(print), 0, passPosition);
-        FLAddInf_SetEngravingShift(FLDpages_GetAddInfo(print), 0, engravingShift);
-        ASSERT_TRUE(FLDIO_Save(print, true));
-    };
-    const auto expectPositions = [](LDpages* page, double passPosition, double engravingShift) {
-        double position = 0, shift = 0;
-        FLAddInf_GetPassPosition(FLDpages_GetAddInfo(page), 0, position);
-        FLAddInf_GetEngravingShift(FLDpages_GetAddInfo(page), 0, shift);
-        EXPECT_NEAR(position, passPosition, 1e-6);
-        EXPECT_NEAR(shift, engravingShift, 1e-6);
-    };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        setPositions(10, 30);
+        SetPrintPositions(10, 30);
         Owned<LDpages> page = NewCylinder();
         page->backplane.width = 20;
         const FLGraSep separation = Place(page, 0, c.rotation, c.at, c.scale);
-        expectPositions(page, c.passPosition, c.engravingShift);
+        ExpectPositions(page, c.passPosition, c.engravingShift);
         page = ThroughFiles(page);
-        expectPositions(page, c.passPosition, c.engravingShift);
+        ExpectPositions(page, c.passPosition, c.engravingShift);
 
         FLAddInf* info = FLDpages_GetAddInfo(page);
         for (const bool sizeKnown : {true, false}) {
@@ -391,12 +393,39 @@ TEST(FLDpages, PositionsStayOnTheirLineOfAScaledSeparation) {
                 FLAddInf_SetCropValues(info, separation, {});
                 FLAddInf_SetScaleValues(info, separation, {});
             }
-            setPositions(1, 2);
+            SetPrintPositions(1, 2);
             FLDpages_Reexport(*page, info, Unexpected);
-            expectPositions(Load(PrintLayout()), c.coversIt ? 10 : FLAddInf_notSet,
+            ExpectPositions(Load(PrintLayout()), c.coversIt ? 10 : FLAddInf_notSet,
                             c.coversIt ? 30 : FLAddInf_notSet);
         }
     }
+}
+
+TEST(FLDpages, FittingMovesThePositionsAsAReimportDoes) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    ResizePrintLayout(60);
+    SetPrintPositions(50, 20);
+    const FLScaleValues toCylinder{1, 1, FLAutoYScale::ToCylinder, 0.1};
+    for (const bool fitted : {true, false}) {
+        const Owned<LDpages> page = NewCylinder();
+        FLAddInf* info = FLDpages_GetAddInfo(page);
+        Place(page, 1, {}, {20, 0}, toCylinder);
+        Place(page, 0, {}, {0, 0}, fitted ? toCylinder : FLScaleValues{});
+        page->backplane.height = 66;
+        FLDpages_AdjustSizes(page, Unexpected);
+        ExpectPositions(page, fitted ? 55 : 50, fitted ? 22 : 20);
+        FLDpages_Reimport(*page, info, Unexpected);
+        ExpectPositions(page, fitted ? 55 : 50, fitted ? 22 : 20);
+    }
+
+    const Owned<LDpages> page = NewCylinder(), oneup = Load(PrintLayout());
+    oneup->fileName = Oneup(); // has no print layout
+    bool changed = false;
+    FLDpages_InsertPrnLayoutSep(page, oneup, 0, STrans2D_identityMat, changed, toCylinder);
+    page->backplane.height = 66;
+    FLDpages_AdjustSizes(page, Unexpected);
+    ExpectPositions(page, 55, 22);
 }
 
 TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {

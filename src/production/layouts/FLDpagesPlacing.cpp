@@ -64,23 +64,25 @@ double ScalePage(LDpages& page, STransAxis axis, double factor) {
     return taken;
 }
 
-void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpagesNotify notify) {
+// Gives what it has done to the separation.
+STrans2DMatrix AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpagesNotify notify) {
+    STrans2DMatrix matrix = STrans2D_identityMat;
     FLAddInf* info = FLDpages_GetAddInfo(&cylinder);
     FLScaleValues scale = FLAddInf_GetScaleValues(info, separation);
     const FLCropValues crop = FLAddInf_GetCropValues(info, separation);
     const double height = FLDpages_GetSeparationGeometry(*start->part).height;
-    if (scale.autoYScale == FLAutoYScale::None || !(crop.bruttoHeight > 0 && height > 0)) return;
+    if (scale.autoYScale == FLAutoYScale::None || !(crop.bruttoHeight > 0 && height > 0)) return matrix;
 
     double target = crop.bruttoHeight;
     if (scale.autoYScale == FLAutoYScale::ToCylinder) {
         target = cylinder.backplane.height;
-        if (!FLDpages_CheckScale(notify, separation, target / crop.bruttoHeight, scale.maxDistortion)) return;
+        if (!FLDpages_CheckScale(notify, separation, target / crop.bruttoHeight, scale.maxDistortion))
+            return matrix;
     } else if (scale.autoYScale == FLAutoYScale::ToPlate) {
         target *= FLPlates_DistortionY(FLAddInf_GetPlate(info), cylinder.backplane.height);
     }
     const double bottom = SGeo2D_BoundingBox(LDparts_GeoToQuad(start->part, LDpartsShape::Geometry)).y0;
     SGeo2DBox shown = LDparts_BBox(start->part, LDpartsShape::Geometry);
-    STrans2DMatrix matrix = STrans2D_identityMat;
     STrans2D_Translate2D(matrix, 0, -bottom);
     LayTrans_Scale(matrix, 1, target / height);
     STrans2D_Translate2D(matrix, 0, bottom);
@@ -92,6 +94,7 @@ void AdjustSize(LDpages& cylinder, Node start, const FLGraSep& separation, FLDpa
     }
     scale.scaleY = target / crop.bruttoHeight;
     FLAddInf_SetScaleValues(info, separation, scale);
+    return matrix;
 }
 
 // ---- Between the two layouts -----------------------------------------------------------------------
@@ -300,10 +303,16 @@ double FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, F
 }
 
 void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify) {
-    if (!FLAddInf_IsCylinderLayout(FLDpages_GetAddInfo(cylinder))) return;
+    FLAddInf* info = FLDpages_GetAddInfo(cylinder);
+    if (!FLAddInf_IsCylinderLayout(info)) return;
+    std::optional<STrans2DMatrix> ofPrintLayout, ofOneup; // what was done to the last one
     for (Node node = cylinder->parts.begin(); node != cylinder->parts.end(); ++node)
         if (const auto separation = FLGraSep_CreateFromPart(node->part))
-            AdjustSize(*cylinder, node, *separation, notify);
+            (FLGraSep_IsPrintLayoutSep(*separation) ? ofPrintLayout : ofOneup) =
+                AdjustSize(*cylinder, node, *separation, notify);
+    // The cylinder's positions are lines of the last print layout, as after a re-import.
+    if (const auto& matrix = ofPrintLayout ? ofPrintLayout : ofOneup)
+        CarryPositions(info, 0, info, 0, [&](double y) { return LayTrans_Point(*matrix, {0, y}).y; });
 }
 
 double FLDpages_CalcOffsetY(const STrans2DMatrix& matrix, bool inverse, double y, double scaleY) {
