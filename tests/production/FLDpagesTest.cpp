@@ -428,6 +428,25 @@ TEST(FLDpages, FittingMovesThePositionsAsAReimportDoes) {
     ExpectPositions(page, 55, 22);
 }
 
+TEST(FLDpages, ANewCropMovesNothing) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    ResizePrintLayout(62);
+    SetPrintPositions(51, 21);
+    const Owned<LDpages> page = NewCylinder();
+    page->backplane.width = 20;
+    FLAddInf* info = FLDpages_GetAddInfo(page);
+    const FLGraSep separation = Place(page, 0, {}, {0, -1});
+    FLAddInf_SetCropValues(info, separation, {20, 62, 0, 0, 1, 1});
+    FLDpages_Reexport(*page, info, Unexpected);
+    ExpectPositions(Load(PrintLayout()), 51, 21);
+
+    FLAddInf_SetCropValues(info, separation, {20, 62, 2, 3, 5, 4});
+    FLDpages_Reimport(*page, info, Unexpected);
+    ExpectBox(FrameOf(page, separation), {2, 3, 17, 56});
+    ExpectPositions(page, 50, 20);
+}
+
 TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
     const struct {
         FLRotation rotation;

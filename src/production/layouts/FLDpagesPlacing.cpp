@@ -324,6 +324,7 @@ double FLDpages_CalcOffsetY(const STrans2DMatrix& matrix, bool inverse, double y
 
 void FLDpages_Reimport(LDpages& cylinder, FLAddInf* info, FLDpagesNotify notify) {
     if (!FLAddInf_Cylinder(info)) return;
+    FLDpages_ClipAllPartsAccordingly(&cylinder); // a crop may be new
     for (Node node = cylinder.parts.begin(); node != cylinder.parts.end();) {
         const Node start = node;
         const std::optional<FLGraSep> separation = FLGraSep_CreateFromPart(start->part);
@@ -339,6 +340,7 @@ void FLDpages_Reexport(LDpages& cylinder, const FLAddInf* info, FLDpagesNotify n
     if (!values) return;
     if (FLAddInf_IsDamaged(info))
         return notify(FLDpages_Text(NothingReexported, cylinder.fileName, FLDpages_Text(InfoDamaged)));
+    FLDpages_ClipAllPartsAccordingly(&cylinder);
     const auto failed = [&](std::string_view what, FLDpagesText reason) {
         notify(FLDpages_Text(ReexportFailed, what, FLDpages_Text(reason)));
     };
