@@ -10,6 +10,7 @@
 #include <limits>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -445,14 +446,20 @@ std::array<std::uint8_t, 3> FLTypes_InkPixel(std::uint8_t pixel, std::uint8_t hu
 }
 
 void FLTypes_AssertUniqueColorNames(std::span<SColSepaChannel> channels) {
+    std::set<std::string> taken;
+    for (const SColSepaChannel& channel : channels) taken.insert(channel.name.str());
     std::map<std::string, int> counts;
     for (SColSepaChannel& channel : channels) {
-        const int count = ++counts[channel.name.str()];
-        if (count == 1) continue;
-        const std::string number = " #" + std::to_string(count);
-        // A name without room for its number would stay a duplicate.
-        const std::string name = channel.name.str().substr(0, channel.name.capacity - number.size());
-        channel.name.set(name + number);
+        const std::string shared = channel.name.str();
+        int& count = counts[shared];
+        if (++count == 1) continue;
+        const auto numbered = [&] {
+            const std::string number = " #" + std::to_string(count);
+            // A name without room for its number would stay a duplicate.
+            return shared.substr(0, channel.name.capacity - number.size()) + number;
+        };
+        while (!taken.insert(numbered()).second) ++count;
+        channel.name.set(numbered());
         if (channel.kind > SColSepaKind::Black) continue;
         for (double& part : channel.cmyk) part = 0;
         channel.cmyk[static_cast<std::size_t>(channel.kind)] = 100;

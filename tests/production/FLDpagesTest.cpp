@@ -169,6 +169,24 @@ TEST(FLDpages, PlacementsOfOneSeparationShareItsScreen) {
     EXPECT_EQ(FLGraSep_CreateFromString("(C)").value().ldlName, "");
 }
 
+TEST(FLDpages, ColoursOfOneNameStayApart) {
+    MakeOrder();
+    const Owned<LDpages> print = Load(PrintLayout());
+    for (SColSepaChannel& ink : std::span(print->separations).first(4)) {
+        ink.kind = SColSepaKind::Spot;
+        ink.name = "-";
+    }
+    print->separations[2].name = "- #2";
+    ASSERT_TRUE(FLDIO_Save(print, true));
+    const std::string_view references[] = {"-", "- #3", "- #2", "- #4"};
+    const Owned<LDpages> page = NewCylinder();
+    for (const std::uint32_t ink : {3u, 2u, 1u, 0u}) {
+        EXPECT_EQ(Place(page, ink, {}, {1, 1}), FLGraSep_Create(PrintLayout(), references[ink]));
+        FLDpages_Reimport(*page, FLDpages_GetAddInfo(page), Unexpected);
+        EXPECT_EQ(std::prev(page->parts.end(), 2)->part->channelMap[0], ink);
+    }
+}
+
 TEST(FLDpages, SeparationsOfOnePartKeepTheirScreensWithoutThePagesFile) {
     MakeOrder();
     const Owned<LDpages> print = Load(PrintLayout());

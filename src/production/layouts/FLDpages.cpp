@@ -30,6 +30,12 @@ STrans2DMatrix TurnBackplane(LDbackpl& backplane, FLRotation rotation) {
     return matrix;
 }
 
+SColSepaTable NamedApart(const LDpages& page) {
+    SColSepaTable separations = page.separations;
+    FLTypes_AssertUniqueColorNames(std::span(separations).first(FLDpages_ChannelCount(page)));
+    return separations;
+}
+
 void CopyNode(LDpages& target, const LDpagesNode& node) {
     target.parts.push_back({LDparts_Copy(node.part), node.selected, 0, node.words});
 }
@@ -124,9 +130,14 @@ std::uint32_t FLDpages_ChannelCount(const LDpages& page) {
     return std::min(page.backplane.channels, FLGraInf_maxChannels);
 }
 
+std::string FLDpages_ChannelName(const LDpages& page, std::uint32_t channel) {
+    return NamedApart(page)[channel].name.str();
+}
+
 std::optional<std::uint32_t> FLDpages_FindChannel(const LDpages& page, std::string_view name) {
+    const SColSepaTable separations = NamedApart(page);
     for (std::uint32_t channel = 0; channel < FLDpages_ChannelCount(page); ++channel)
-        if (page.separations[channel].name == name) return channel;
+        if (separations[channel].name == name) return channel;
     return std::nullopt;
 }
 

@@ -43,6 +43,8 @@ FLAddInf* FLDpages_SetAddInfo(LDpages& page, FLAddInf info); // in place of its 
 
 FLScreenResolution FLDpages_GetResolution(const LDpages& page);
 std::uint32_t FLDpages_ChannelCount(const LDpages& page); // 128 at most
+// By which cylinders refer to it. Colours that share a name, as those without one do, are numbered.
+std::string FLDpages_ChannelName(const LDpages& page, std::uint32_t channel);
 std::optional<std::uint32_t> FLDpages_FindChannel(const LDpages& page, std::string_view name);
 
 // The separations of the area, and the other parts that reach into it; without information.

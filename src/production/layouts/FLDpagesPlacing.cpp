@@ -239,7 +239,7 @@ std::optional<FLGraSep> FLDpages_InsertPrnLayoutSep(LDpages* cylinder, LDpages* 
         FLAddInf_IsDamaged(printInfo))
         return std::nullopt;
 
-    const std::string name = print->separations[channel].name.str();
+    const std::string name = FLDpages_ChannelName(*print, channel);
     FLGraSep separation = FLGraSep_Create(print->fileName, name);
     while (FLDpages_FindSeparationStart(cylinder, separation)) ++separation.number;
     FLCropValues crop;
