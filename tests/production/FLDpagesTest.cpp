@@ -187,6 +187,25 @@ TEST(FLDpages, ColoursOfOneNameStayApart) {
     }
 }
 
+TEST(FLDpages, ASeparationForAnotherEngraverTakesItsPrintLayoutsScreen) {
+    Configure("rezizEngineClasses.cfg",
+              "ENGINECLASS = { TYPE = mdc_laser; IDENTIFIER = \"A\"; DEFAULT = true; };"
+              "ENGINECLASS = { TYPE = drovenka_laser; IDENTIFIER = \"B\"; };");
+    MakeOrder();
+    const Owned<LDpages> page = NewCylinder(), print = Load(PrintLayout());
+    Place(page, 0, {}, {1, 1});
+    FLAddInf* printInfo = FLDpages_GetAddInfo(print);
+    FLAddInf_SetEngineClassID(printInfo, 1, FLEngClassID{FLEngClassType::DrovenkaLaser, "B"});
+    bool changed = false;
+    const auto separation = FLDpages_InsertPrnLayoutSep(page, print, 1, STrans2D_identityMat, changed, {});
+    EXPECT_TRUE(changed);
+    ASSERT_TRUE(FLDIO_Save(page, true));
+    const Owned<LDpages> loaded = Load(page->fileName);
+    EXPECT_TRUE(
+        FLScreen_EqualScreens(*FLAddInf_GetSeparationScreenRef(FLDpages_GetAddInfo(loaded), separation),
+                              *FLAddInf_GetScreenRef(printInfo, 1)));
+}
+
 TEST(FLDpages, SeparationsOfOnePartKeepTheirScreensWithoutThePagesFile) {
     MakeOrder();
     const Owned<LDpages> print = Load(PrintLayout());

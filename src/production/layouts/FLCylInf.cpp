@@ -139,6 +139,7 @@ void FLCylInf_SetAddInfo(FLCylInf& info, const FLGraSep& separation, FLAddInf* p
         changed = info.engineClass && info.separations.size() > 1;
         if (changed) {
             FLAddInf_SetEngineClassID(print, channel, info.engineClass);
+            FLCylInf_SetSeparationScreen(info, separation, *screen); // it may be of another type now
         } else {
             FLCylInf_SetEngineClassID(info, wanted);
         }
