@@ -23,6 +23,14 @@ double LinesMechanical(const LDpages& page, FLOneupVersion version) {
                                                                      : 200;
 }
 
+std::string_view NameFor(const SColSepaChannel& separation) {
+    return separation.kind == SColSepaKind::Black ? "Black" : separation.name.view();
+}
+
+bool HasName(const FLGraInfChannel& channel, std::string_view name) { // which its screen may have cut
+    return channel.screen.name == name.substr(0, channel.screen.name.capacity);
+}
+
 void RepeatFields(SDataIOFields& io, FLGraInfRepeatValues& values) {
     io("ONEUP", values.oneup);
     io("COPIESX", values.copiesX);
@@ -125,12 +133,18 @@ void FLGraInf_PageModified(FLGraInf& info, const LDpages& page) {
     for (auto i = static_cast<std::uint32_t>(info.channels.size()); i < count; ++i)
         info.channels.push_back(FLGraInf_CreateChannel(page, i, FLPrintingMethod::Unknown,
                                                        FLOneupVersion::HighResolution, false));
-    info.channels.resize(count);
-    for (std::uint32_t i = 0; i < count; ++i) {
-        const SColSepaChannel& separation = page.separations[i];
-        FLScreen_SetName(info.channels[i].screen,
-                         separation.kind == SColSepaKind::Black ? "Black" : separation.name.view());
+    const std::span separations = std::span(page.separations).first(count);
+    const auto isGone = [&](const FLGraInfChannel& channel) {
+        return std::ranges::none_of(separations, [&](const SColSepaChannel& separation) {
+            return HasName(channel, NameFor(separation)) || HasName(channel, separation.name);
+        });
+    };
+    while (info.channels.size() > count) { // without a name that is gone, the last one goes
+        const auto gone = std::ranges::find_if(info.channels.rbegin(), info.channels.rend(), isGone);
+        info.channels.erase(gone == info.channels.rend() ? info.channels.end() - 1 : gone.base() - 1);
     }
+    for (std::uint32_t i = 0; i < count; ++i)
+        FLScreen_SetName(info.channels[i].screen, NameFor(separations[i]));
 }
 
 const FLGraInfChannel* FLGraInf_GetChannelRef(const FLGraInf& info, std::uint32_t channel) {
