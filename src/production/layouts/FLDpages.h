@@ -131,7 +131,8 @@ double FLDpages_ScaleAllParts(LDpages* page, const std::optional<FLGraSep>& sepa
                               FLDpagesNotify notify, double height, const FLScaleValues& scale);
 double FLDpages_ScaleSeparation(LDpages* cylinder, const FLGraSep& separation, FLDpagesNotify notify,
                                 const FLScaleValues& scale);
-void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify); // the automatic ones; lower edges stay
+// The automatic ones; lower edges stay. Engraving shift and pass position move with the last separation.
+void FLDpages_AdjustSizes(LDpages* cylinder, FLDpagesNotify notify);
 
 // A height in the print layout on the cylinder, or back. It is scaled behind the matrix. FLAddInf_notSet for
 // an odd turn.

@@ -2,13 +2,14 @@
 // it.
 //
 // Finding them renders the layout, so the result is kept in a hidden file ".freq" beside it, and holds while
-// the layouts, the gradation's name and the screen stay the same. Nothing is raised.
+// the layouts, the gradation's name and the screen stay the same and no picture or outline is newer. Nothing
+// is raised.
 #pragma once
 
 #include "base/Owned.h"
 #include "production/machines/FLEngCtrl.h"
 
-// The error is an action's: 4 without a result, 5 for one that is outdated.
+// Doesn't ask for the pictures. The error is an action's: 4 without a result, 5 for one that is outdated.
 bool FLEngCtrl_ValidFreqComputation(std::string_view fileName, const FLAddInf* info,
                                     std::optional<FLError>& error);
 
