@@ -77,16 +77,17 @@ Owned<SImage> TryComponent(const std::string& path, bool contone) {
     return image;
 }
 
-// Pages come from systems that spell names in their own ways.
+// Pages come from systems that spell names in their own ways. The working directory comes last: there,
+// another job's file may have the name.
 Owned<SImage> SearchComponent(std::string_view page, const std::string& name, bool contone) {
-    for (const std::string suffix : {contone ? ".ct" : ".lw", contone ? ".ict" : ".ilw"}) {
-        for (std::string spelling : {name, InCase(name, StringOp_Lower), InCase(name, StringOp_Upper)}) {
-            for (const bool underscores : {false, true}) {
-                if (underscores) std::ranges::replace(spelling, ' ', '_');
-                for (const std::string& place : {spelling, Page_Beside(page, spelling)}) {
+    for (const bool besidePage : {true, false}) {
+        for (const std::string suffix : {contone ? ".ct" : ".lw", contone ? ".ict" : ".ilw"}) {
+            for (std::string spelling : {name, InCase(name, StringOp_Lower), InCase(name, StringOp_Upper)}) {
+                for (const bool underscores : {false, true}) {
+                    if (underscores) std::ranges::replace(spelling, ' ', '_');
                     for (const std::string& ending :
                          {std::string(), suffix, InCase(suffix, StringOp_Upper)}) {
-                        std::string path = place;
+                        std::string path = besidePage ? Page_Beside(page, spelling) : spelling;
                         if (!ending.empty()) SFilMisc_RequireExtension(path, ending);
                         if (auto image = TryComponent(path, contone)) return image;
                     }

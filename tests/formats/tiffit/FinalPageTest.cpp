@@ -72,6 +72,14 @@ TEST_F(FinalPage, TheTypeLiesOverThePicture) {
     }
 }
 
+TEST_F(FinalPage, AnotherJobsPictureIsShownOnlyWhereThereIsNoOther) {
+    SavePicture("other.ct", Plain(20, 20, 10, type));
+    std::filesystem::rename("other.ct", "CT 01"); // just as the page calls its own
+    EXPECT_EQ(At(Load("job/page.fp", ":o"), 10, 15), photo);
+    std::filesystem::remove("job/ct_01.CT");
+    EXPECT_EQ(At(Load("job/page.fp", ":o"), 10, 15), type);
+}
+
 TEST_F(FinalPage, OptionsReachTheCombiner) {
     SavePicture("photo.ct", Plain(40, 30, 100, photo), ":Z=N");
     SavePicture("dark.lw", Plain(63, 60, 600, type), ":Z=N"); // ends in the middle of column 10
