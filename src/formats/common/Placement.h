@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -10,6 +11,14 @@ struct Placement {
     std::int32_t width = 0, height = 0; // of the page
     std::int32_t ownWidth = 0, ownHeight = 0;
     std::int64_t x = 0, y = 0;
+
+    // Does the component hold its whole page? It does once it was saved as it is shown. Its place is the
+    // page's corner then, though the page still has an offset that would cut it off. The size given isn't
+    // rounded.
+    bool HoldsPage(double across, double down) const {
+        const bool inside = x >= 0 && y >= 0 && x + ownWidth <= width && y + ownHeight <= height;
+        return !inside && std::abs(ownWidth - across) < 0.51 && std::abs(ownHeight - down) < 0.51;
+    }
 
     // The component's line, counted from its top, in a row of the page, counted from the bottom; or -1.
     std::int32_t LineOf(std::int32_t row) const {

@@ -98,6 +98,18 @@ Owned<SImage> SearchComponent(std::string_view page, const std::string& name, bo
     return nullptr;
 }
 
+std::int32_t InksOf(SImage& linework) {
+    std::size_t colours = 0, channels = 0;
+    SImageLUT lut;
+    linework.getLUT(linework, colours, channels, lut);
+    return static_cast<std::int32_t>(channels);
+}
+
+TitImage ImageOf(SImage& image) {
+    return {image.horiRes, image.vertRes, image.indexed ? InksOf(image) : image.channels, image.linesCMx,
+            image.linesCMy};
+}
+
 bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
     for (TitTagList tags; STitHDR_NextIFD(file);) {
         if (!STitHDR_ReadTags(file, dump, tags)) return Fail(NoPage, page.name);
@@ -112,44 +124,32 @@ bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
         component.image = SearchComponent(page.name, name, contone);
         if (!component.image) return Fail(contone ? NoContone : NoLinework, name);
         if (stated.orientation != page.output.orientation) return Fail(OtherOrientation, name);
-        STitPlace_Offsets(tags, component.x, component.y);
+        const Placement placement = STitPlace_Of(tags, page.output, ImageOf(*component.image));
+        component.x = static_cast<std::int32_t>(placement.x);
+        component.y = static_cast<std::int32_t>(placement.y);
     }
     return !file.damaged || Fail(NoPage, page.name); // it would lack a component, and nobody would know
-}
-
-TitImage AtResolution(TitImage page, double xRes, double yRes) {
-    page.width = STitPlace_Round(page.width / page.xRes * xRes);
-    page.height = STitPlace_Round(page.height / page.yRes * yRes);
-    page.xRes = xRes;
-    page.yRes = yRes;
-    return page;
-}
-
-std::int32_t InksOf(SImage& linework) {
-    std::size_t colours = 0, channels = 0;
-    SImageLUT lut;
-    linework.getLUT(linework, colours, channels, lut);
-    return static_cast<std::int32_t>(channels);
 }
 
 // From the page's own size to those of the output and of the linework's page.
 bool Measure(STitFP& page) {
     const TitImage stated = page.output;
     TitImage fine = stated;
-    if (SImage* linework = page.linework.image) {
-        fine = AtResolution(stated, linework->linesCMx, linework->linesCMy);
-        fine.channels = InksOf(*linework);
-        if (std::abs(fine.width - linework->horiRes) < slack &&
-            std::abs(fine.height - linework->vertRes) < slack) {
-            fine.width = linework->horiRes;
-            fine.height = linework->vertRes;
+    if (page.linework.image) {
+        const TitImage linework = ImageOf(*page.linework.image);
+        fine = STitPlace_AtResolution(stated, linework.xRes, linework.yRes);
+        if (std::abs(fine.width - linework.width) < slack &&
+            std::abs(fine.height - linework.height) < slack) {
+            fine.width = linework.width;
+            fine.height = linework.height;
         }
+        fine.channels = linework.channels;
         const double ratio = fine.xRes >= fineLinework ? fineRatio : 1;
-        page.output = AtResolution(stated, fine.xRes / ratio, fine.yRes / ratio);
+        page.output = STitPlace_AtResolution(stated, fine.xRes / ratio, fine.yRes / ratio);
         page.output.channels = fine.channels;
     }
     if (const SImage* contone = page.contone.image) {
-        page.output = AtResolution(stated, contone->linesCMx, contone->linesCMy);
+        page.output = STitPlace_AtResolution(stated, contone->linesCMx, contone->linesCMy);
         page.output.channels = contone->channels;
     }
     if (page.options.indexed && page.linework.image) page.output = fine;
@@ -192,13 +192,10 @@ bool MakeReaders(STitFP& page) {
 }
 
 STitFPComponent Describe(const Component& component, std::int32_t orientation) {
-    SImage* image = component.image;
-    if (!image) return {.image = {.orientation = 0}};
-    const std::int32_t channels = image->indexed ? InksOf(*image) : image->channels;
-    return {image->name,
-            {image->horiRes, image->vertRes, channels, image->linesCMx, image->linesCMy, orientation},
-            component.x,
-            component.y};
+    if (!component.image) return {.image = {.orientation = 0}};
+    TitImage image = ImageOf(*component.image);
+    image.orientation = orientation;
+    return {component.image->name, image, component.x, component.y};
 }
 
 bool ReadComponent(std::string_view name, ByteOrder& order, TitTagList& tags) {

@@ -21,29 +21,22 @@ bool OpenPage(std::string name, TitReader& page, TitTagList& tags) {
 
 Placement Find(std::string_view name, const TitOpenOptions& options, TitVariant variant,
                const TitImage& image) {
-    Placement placement{image.width, image.height, image.width, image.height};
+    const Placement whole{image.width, image.height, image.width, image.height};
     TitReader file;
     TitTagList tags;
     if (options.noFP || !OpenPage(options.fpName.empty() ? std::string(name) : options.fpName, file, tags))
-        return placement;
+        return whole;
     const TitImage page = STitHDR_ImageOf(tags);
-    if (page.xRes == 0 || page.yRes == 0) return placement;
-    const std::int32_t width = STitPlace_Round(page.width / page.xRes * image.xRes);
-    const std::int32_t height = STitPlace_Round(page.height / page.yRes * image.yRes);
+    if (page.xRes == 0 || page.yRes == 0) return whole;
 
-    while (width > 0 && height > 0 && STitHDR_NextIFD(file) && STitHDR_ReadTags(file, false, tags)) {
+    while (STitHDR_NextIFD(file) && STitHDR_ReadTags(file, false, tags)) {
         if (!STitHDR_IsOfKind(tags, variant)) continue;
-        std::int32_t x = 0, y = 0;
-        STitPlace_Offsets(tags, x, y);
-        placement.x = x;
-        placement.y = y;
-        if (image.width < width || image.height < height) {
-            placement.width = width;
-            placement.height = height;
-        }
-        break;
+        const Placement placed = STitPlace_Of(tags, page, image);
+        const bool larger = placed.width > image.width || placed.height > image.height;
+        // An image as large as its page couldn't hold all of itself at another place.
+        return larger && std::min(placed.width, placed.height) > 0 ? placed : whole;
     }
-    return placement;
+    return whole;
 }
 
 ChannelSet FirstChannels(std::int32_t count) {
@@ -58,11 +51,32 @@ std::int32_t STitPlace_Round(double pixels) {
     return static_cast<std::int32_t>(std::fmin(pixels + 0.5, std::numeric_limits<std::int32_t>::max()));
 }
 
-void STitPlace_Offsets(const TitTagList& component, std::int32_t& x, std::int32_t& y) {
-    x = STitPlace_Round(STitHDR_Value(component, TIFFTAG_XPOSITION) *
-                        STitHDR_Value(component, TIFFTAG_XRESOLUTION));
-    y = STitPlace_Round(STitHDR_Value(component, TIFFTAG_YPOSITION) *
-                        STitHDR_Value(component, TIFFTAG_YRESOLUTION));
+TitImage STitPlace_AtResolution(TitImage image, double xRes, double yRes) {
+    image.width = STitPlace_Round(image.width / image.xRes * xRes);
+    image.height = STitPlace_Round(image.height / image.yRes * yRes);
+    image.xRes = xRes;
+    image.yRes = yRes;
+    return image;
+}
+
+Placement STitPlace_Of(const TitTagList& component, const TitImage& page, const TitImage& image) {
+    const TitImage stated = STitHDR_ImageOf(component);
+    const TitImage scaled = STitPlace_AtResolution(stated, image.xRes, image.yRes);
+    const auto offset = [&](std::uint16_t position, std::uint16_t resolution, double then, double now) {
+        const double pixels = STitHDR_Value(component, position) * STitHDR_Value(component, resolution);
+        const bool changed = then > 0 && std::abs(now / then - 1) > 1e-5; // not only written otherwise
+        return STitPlace_Round(changed ? pixels * now / then : pixels);
+    };
+    const double across = page.width / page.xRes * image.xRes, down = page.height / page.yRes * image.yRes;
+    Placement placement{STitPlace_Round(across),
+                        STitPlace_Round(down),
+                        image.width,
+                        image.height,
+                        offset(TIFFTAG_XPOSITION, TIFFTAG_XRESOLUTION, stated.xRes, image.xRes),
+                        offset(TIFFTAG_YPOSITION, TIFFTAG_YRESOLUTION, stated.yRes, image.yRes)};
+    const bool replaced = image.width != scaled.width || image.height != scaled.height;
+    if (replaced && placement.HoldsPage(across, down)) placement.x = placement.y = 0;
+    return placement;
 }
 
 bool STitPlace_Into(Placement& placement, std::string_view name, const TitOpenOptions& options,

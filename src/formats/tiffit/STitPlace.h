@@ -14,8 +14,10 @@ bool STitPlace_Into(Placement& placement, std::string_view name, const TitOpenOp
                     TitVariant variant, std::int32_t largestSide, TitImage& image);
 
 std::int32_t STitPlace_Round(double pixels); // at most the largest number
-void STitPlace_Offsets(const TitTagList& component, std::int32_t& x,
-                       std::int32_t& y); // from its directory in the page
+TitImage STitPlace_AtResolution(TitImage image, double xRes, double yRes);
+
+// Where the page puts an image. The component's directory in the page may be that of an older file.
+Placement STitPlace_Of(const TitTagList& component, const TitImage& page, const TitImage& image);
 
 // Takes the runs of a component's whole line and fills a scan with a span of the page.
 class TitPlacedRuns {

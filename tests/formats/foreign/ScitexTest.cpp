@@ -310,6 +310,20 @@ TEST(Scitex, PlacesAPictureOnItsPage) {
     EXPECT_TRUE(Load("job_I.Sct", ":f=huge.Spg") == picture);
 }
 
+TEST(Scitex, APictureThatWasSavedAsItIsShownStaysWhereItIs) {
+    for (const auto& [width, height, x, y] :
+         {std::tuple{80, 40, 5, 2}, {99, 49, 1, 1}, {80, 40, 90, -3}, {120, 60, -10, -5}}) {
+        const Picture picture = AtTen(SomePicture(width, height, 4)), page = OnPage(picture, 100, 50, x, y);
+        WriteFile("a.Spg", Page(100, 50, x, y, "lw", "a"));
+        WriteFile("lw.Slw", ClearLW(100, 50));
+        WriteFile("a.Sct", CT(picture));
+        EXPECT_TRUE(Load("a.Sct") == page) << x;
+        SavePicture("a.Sct", page);
+        EXPECT_TRUE(Load("a.Sct") == page) << x;
+        EXPECT_TRUE(Load("a.Spg") == page) << x;
+    }
+}
+
 // ---- Linework -------------------------------------------------------------------------------------------
 
 TEST(Scitex, MendsLinesOfLinework) {

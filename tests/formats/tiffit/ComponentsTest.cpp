@@ -343,4 +343,68 @@ TEST(Placement, AComponentShowsThePageBesideIt) {
     }
 }
 
+TEST(Placement, OpeningAndSavingMovesNothing) {
+    struct Case {
+        int width, height, left, top;
+    };
+    for (const auto& [width, height, left, top] : {Case{100, 50, 10, 20},
+                                                   {100, 50, 150, 20}, // sticks out
+                                                   {199, 99, 1, 1},
+                                                   {199, 100, 3, 0},
+                                                   {200, 100, 10, 20},
+                                                   {300, 50, 10, 20},
+                                                   {300, 150, 10, 20}}) {
+        Picture own = SomePicture(width, height, 4, 20);
+        own.linesCMx = own.linesCMy = 10;
+        for (const std::string name : {"a.ct", "a.lw", "a.hc"}) {
+            SCOPED_TRACE(name + " " + std::to_string(width) + " " + std::to_string(left));
+            const bool shownByPage = name != "a.hc";
+            SavePicture(name, own);
+            WritePage("a.fp", 20, 10, {{name, left / 10.0, top / 10.0}});
+            const Picture page = shownByPage ? LoadPicture("a.fp") : Picture();
+            const Picture shown = LoadPicture(name);
+            if (width < 200) EXPECT_EQ(shown.at(left, 99 - top, 0), own.at(0, height - 1, 0));
+            SavePicture(name, shown);
+            EXPECT_EQ(LoadPicture(name), shown);
+            if (shownByPage) EXPECT_EQ(LoadPicture("a.fp"), page);
+        }
+    }
+}
+
+TEST(Placement, AResolutionInOtherUnitsMovesNothing) {
+    const auto dpi = [](std::uint16_t tag) { return STitHDR_CreateTag(tag, TIFF_RATIONAL, {45}); };
+    for (const char* options : {"n", ""}) { // the file's own pixels, and its whole page
+        WriteForeign("a.ct", {10, 10, 1, 10, 10}, COMPRESSION_NONE,
+                     {dpi(TIFFTAG_XRESOLUTION), dpi(TIFFTAG_YRESOLUTION),
+                      STitHDR_CreateTag(TIFFTAG_RESOLUTIONUNIT, TIFF_SHORT, {RESUNIT_INCH})},
+                     Bytes(100, 7));
+        WritePage("a.fp", 1.27, 1.27, {{"a.ct", 0.1, 0.1}}); // inches: 4.5 of 22.5 pixels
+        SISOpt_SetSpecialOpt(options);
+        const Picture shown = LoadPicture("a.ct");
+        SavePicture("a.ct", shown); // in lines per cm, and a little coarser
+        SISOpt_SetSpecialOpt("");
+        const Picture page = LoadPicture("a.fp");
+        EXPECT_EQ((Pixels{page.at(4, 16, 0), page.at(5, 16, 0), page.height}), (Pixels{255, 7, 22}))
+            << options;
+    }
+}
+
+TEST(Placement, TheOffsetInCentimetresHoldsForAFinerFile) {
+    Picture picture = SomePicture(20, 10, 4, 20);
+    for (const std::string name : {"a.ct", "a.lw"}) {
+        picture.linesCMx = picture.linesCMy = 10;
+        SavePicture(name, picture);
+        WritePage("a.fp", 20, 10, {{name, 2, 1}});
+        picture.linesCMx = 20;
+        picture.linesCMy = 30;
+        SavePicture(name, picture);
+        for (const std::string& opened : {name, std::string("a.fp")}) {
+            const Picture page = LoadPicture(opened);
+            ASSERT_EQ(std::tuple(page.width, page.height), std::tuple(400, 300)) << opened;
+            EXPECT_EQ(page.at(40, 299 - 30, 1), picture.at(0, 9, 1)) << opened;
+            EXPECT_EQ(page.at(59, 299 - 39, 1), picture.at(19, 0, 1)) << opened;
+        }
+    }
+}
+
 } // namespace

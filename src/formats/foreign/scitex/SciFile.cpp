@@ -64,12 +64,15 @@ std::optional<Placement> SciPage::Place(const SciImage& picture, double (*whole)
         !Within(top, -most, most)) {
         return {};
     }
-    return Placement{.width = static_cast<std::int32_t>(across),
-                     .height = static_cast<std::int32_t>(down),
-                     .ownWidth = picture.width,
-                     .ownHeight = picture.height,
-                     .x = static_cast<std::int64_t>(left),
-                     .y = static_cast<std::int64_t>(top)};
+    Placement placement{.width = static_cast<std::int32_t>(across),
+                        .height = static_cast<std::int32_t>(down),
+                        .ownWidth = picture.width,
+                        .ownHeight = picture.height,
+                        .x = static_cast<std::int64_t>(left),
+                        .y = static_cast<std::int64_t>(top)};
+    if (placement.HoldsPage(picture.resX * width / 10, picture.resY * height / 10))
+        placement.x = placement.y = 0;
+    return placement;
 }
 
 bool SciFile_ReadPage(FormatInput& input, SciPage& page) {
