@@ -24,6 +24,7 @@ enum Error : std::uint32_t {
     NotCreated = 6,
     NoComponent = 7,
     OrientationsDiffer = 8,
+    ComponentNotShown = 9,
     NoPage = 777
 };
 
@@ -33,6 +34,8 @@ constexpr double fineLinework = 165,
 
 struct Component {
     Owned<SImage> image;
+    bool preview = false;
+    std::string second{}; // the name of another one, which isn't shown
     std::int32_t x = 0, y = 0;
     Owned<SImgRFrk> reader;
 };
@@ -44,6 +47,7 @@ struct STitFP {
     PageOptions options;
     TitImage output;
     Component contone, linework;
+    std::string otherKind; // the name of a component that is never shown
     std::int32_t lwPageWidth = 0, lwPageHeight = 0;
     PageCombiner combiner;
 };
@@ -110,17 +114,29 @@ TitImage ImageOf(SImage& image) {
             image.linesCMy};
 }
 
+// Some aren't marked, but components consist of inks.
+bool IsPreview(const TitTagList& tags) {
+    const std::int32_t colours = STitHDR_Integer(tags, TIFFTAG_PHOTOMETRIC);
+    return (STitHDR_Integer(tags, TIFFTAG_SUBFILETYPE) & FILETYPE_REDUCEDIMAGE) != 0 ||
+           (colours > PHOTOMETRIC_MINISBLACK && colours != PHOTOMETRIC_SEPARATED);
+}
+
 bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
     for (TitTagList tags; STitHDR_NextIFD(file);) {
         if (!STitHDR_ReadTags(file, dump, tags)) return Fail(NoPage, page.name);
-        const bool contone = STitHDR_IsOfKind(tags, TitVariant::CTPixels);
-        if (!STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION) ||
-            (!contone && !STitHDR_IsOfKind(tags, TitVariant::LW)))
+        if (!STitHDR_SearchTag(tags, TIFFTAG_IMAGEDESCRIPTION)) continue;
+        const std::string name = ComponentName(tags);
+        const bool contone = STitHDR_IsOfKind(tags, TitVariant::CTPixels), preview = IsPreview(tags);
+        if (!contone && !STitHDR_IsOfKind(tags, TitVariant::LW)) {
+            if (!preview) page.otherKind = name;
             continue;
+        }
+        Component& component = contone ? page.contone : page.linework;
+        if (component.image && preview) continue;
+        if (component.image && !component.preview) component.second = name;
+        component.preview = preview;
         const TitImage stated = STitHDR_ImageOf(tags);
         if (stated.xRes == 0 || stated.yRes == 0) return Fail(NoPage, page.name);
-        const std::string name = ComponentName(tags);
-        Component& component = contone ? page.contone : page.linework;
         component.image = SearchComponent(page.name, name, contone);
         if (!component.image) return Fail(contone ? NoContone : NoLinework, name);
         if (stated.orientation != page.output.orientation) return Fail(OtherOrientation, name);
@@ -129,6 +145,19 @@ bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
         component.y = static_cast<std::int32_t>(placement.y);
     }
     return !file.damaged || Fail(NoPage, page.name); // it would lack a component, and nobody would know
+}
+
+bool ReadPage(STitFP& page, std::string_view name, bool dump) {
+    TitReader file;
+    TitTagList tags;
+    if (!file.input.Open(name) || !STitHDR_ReadHeader(file)) return false;
+    if (!STitHDR_ReadTags(file, dump, tags) || !STitHDR_IsOfKind(tags, TitVariant::FP))
+        return Fail(NoPage, name);
+    page.name = name;
+    page.output = STitHDR_ImageOf(tags);
+    page.output.channels = STitHDR_Integer(tags, TIFFTAG_SAMPLESPERPIXEL, 4);
+    if (!STitHDR_Fits(page.output, STitHDR_largestContone)) return Fail(NoPage, name);
+    return OpenComponents(page, file, dump);
 }
 
 // From the page's own size to those of the output and of the linework's page.
@@ -180,14 +209,20 @@ bool MakeReaders(STitFP& page) {
     const PageOptions& options = page.options;
     Component &contone = page.contone, &linework = page.linework;
     const bool contoneOnly = !linework.image || (contone.image && options.contoneOnly && !options.indexed);
+    const bool withContone = !options.indexed && (contoneOnly || !options.lineworkOnly);
+    const bool allKinds = !options.indexed && !options.contoneOnly && !options.lineworkOnly;
+    for (const std::string& lacking : {allKinds ? page.otherKind : "", withContone ? contone.second : "",
+                                       contoneOnly ? "" : linework.second}) {
+        if (!lacking.empty()) return Fail(ComponentNotShown, lacking);
+    }
     if (!contoneOnly) {
         linework.reader = SImgRFrk_Create(linework.image, page.lwPageWidth, page.lwPageHeight, linework.x,
                                           linework.y, options.indexed);
         if (!linework.reader) return false;
     }
     if (options.indexed) return contone.image || linework.image || Fail(NoComponent, page.name);
-    contone.reader = SImgRFrk_Create(contoneOnly || !options.lineworkOnly ? contone.image.get() : nullptr,
-                                     page.output.width, page.output.height, contone.x, contone.y, false);
+    contone.reader = SImgRFrk_Create(withContone ? contone.image.get() : nullptr, page.output.width,
+                                     page.output.height, contone.x, contone.y, false);
     return contone.reader && (contoneOnly || MakeCombiner(page));
 }
 
@@ -243,18 +278,9 @@ void Free(STitFP* page) noexcept {
 }
 
 Owned<STitFP> STitFP_Open(std::string_view name, std::string_view options, bool dump, TitImage& image) {
-    TitReader file;
-    TitTagList tags;
-    if (!file.input.Open(name) || !STitHDR_ReadHeader(file)) return nullptr;
-    if (!STitHDR_ReadTags(file, dump, tags) || !STitHDR_IsOfKind(tags, TitVariant::FP))
-        return STitHDR_Fail(section, NoPage, name);
     auto page = MakeOwned<STitFP>();
-    page->name = name;
     page->options = PageOptions_Parse(options);
-    page->output = STitHDR_ImageOf(tags);
-    page->output.channels = STitHDR_Integer(tags, TIFFTAG_SAMPLESPERPIXEL, 4);
-    if (!STitHDR_Fits(page->output, STitHDR_largestContone)) return STitHDR_Fail(section, NoPage, name);
-    if (!OpenComponents(*page, file, dump) || !Measure(*page) || !MakeReaders(*page)) return nullptr;
+    if (!ReadPage(*page, name, dump) || !Measure(*page) || !MakeReaders(*page)) return nullptr;
     image = page->output;
     return page;
 }
@@ -323,10 +349,9 @@ bool STitFP_GetSubImages(std::string_view name, bool resolve, std::string& ctNam
     }
     if (!resolve || (Page_Finds(path, ctName) && Page_Finds(path, lwName))) return true;
 
-    TitImage image;
-    if (const auto page = STitFP_Open(path, "", false, image)) {
-        if (page->contone.image) ctName = Page_FilePart(page->contone.image->name);
-        if (page->linework.image) lwName = Page_FilePart(page->linework.image->name);
+    if (STitFP page; ReadPage(page, path, false)) {
+        if (page.contone.image) ctName = Page_FilePart(page.contone.image->name);
+        if (page.linework.image) lwName = Page_FilePart(page.linework.image->name);
     }
     return true;
 }

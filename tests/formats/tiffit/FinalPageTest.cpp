@@ -8,6 +8,8 @@
 
 #include <filesystem>
 
+using namespace std::string_literals;
+
 namespace {
 
 void MakePage(const std::string& name, const Picture& picture) {
@@ -166,6 +168,49 @@ TEST_F(FinalPage, PagesAreWrittenAndListed) {
     StoreNumber<std::uint32_t>(&looped[10 + 12 * looped[8]], 8, ByteOrder::LittleEndian);
     WriteBytes("job/new.fp", looped);
     EXPECT_FALSE(STitFP_Open("job/new.fp", "", false, image));
+}
+
+TEST_F(FinalPage, IsRefusedWhereItWouldLackAComponent) {
+    SavePicture("job/two.ct", Plain(9, 9, 10, photo));
+    SavePicture("job/two.lw", Plain(9, 9, 10, type));
+    SavePicture("job/two.hc", Plain(9, 9, 10, type));
+    for (const auto& [name, opening, listed] : {std::tuple{"two.ct"s, ":l:L"s, "two.ct type.lw"s},
+                                                {"two.lw"s, ":o"s, "ct_01.CT two.lw"s},
+                                                {"two.hc"s, ":o:l:L"s, "ct_01.CT type.lw"s}}) {
+        WritePage(
+            "job/page.fp", 4, 3,
+            {{"job/ct_01.CT", 0, 0, "CT 01"}, {"job/type.lw", 0, 0, "type"}, {"job/" + name, 1, 1, "Two"}});
+        std::string contone, linework, reason;
+        EXPECT_TRUE(STitFP_GetSubImages("job/page.fp", true, contone, linework));
+        EXPECT_EQ(contone + " " + linework, listed);
+
+        const ErrorLevel level;
+        TitImage image;
+        for (const std::string options : {":o", ":l", ":L"}) {
+            EXPECT_EQ(bool(STitFP_Open("job/page.fp", options, false, image)), opening.find(options) != npos)
+                << name << options;
+        }
+        EXPECT_FALSE(STitFP_Open("job/page.fp", "", false, image)) << name;
+        EXPECT_TRUE(Messages_ErrorReason(reason) && Messages_ErrorReason(reason));
+        EXPECT_EQ(reason, "    Two");
+    }
+}
+
+TEST_F(FinalPage, PreviewsArePassedOver) {
+    const TitTag mark = STitHDR_CreateTag(TIFFTAG_SUBFILETYPE, TIFF_LONG, {FILETYPE_REDUCEDIMAGE}),
+                 screen = STitHDR_CreateTag(TIFFTAG_PHOTOMETRIC, TIFF_SHORT, {PHOTOMETRIC_RGB});
+    WriteForeign("small.ct", {1, 1, 4, 1, 1}, COMPRESSION_NONE, {mark}, {0, 0, 0, 0});
+    WriteForeign("small.hc", {1, 1, 4, 1, 1}, COMPRESSION_IT8MP, {mark}, {});
+    WriteForeign("small.tif", {1, 1, 3, 1, 1}, COMPRESSION_NONE, {screen}, {0, 0, 0});
+    const Picture page = LoadPicture("job/page.fp");
+    WritePage("job/page.fp", 4, 3,
+              {{"small.ct", 0, 0},
+               {"job/ct_01.CT", 0.5, 1, "ct_01"},
+               {"job/type.lw", 1, 1, "type"},
+               {"small.ct", 0, 0},
+               {"small.hc", 0, 0},
+               {"small.tif", 0, 0}});
+    EXPECT_EQ(LoadPicture("job/page.fp"), page);
 }
 
 } // namespace
