@@ -9,6 +9,7 @@
 #include "formats/drivers/tiff/SITit.h"
 #include "formats/tiffit/STitPlace.h"
 #include "image/linework/SImgRFrk.h"
+#include "image/linework/ShrScan.h"
 
 #include <cstdlib>
 
@@ -25,6 +26,7 @@ enum Error : std::uint32_t {
     NoComponent = 7,
     OrientationsDiffer = 8,
     ComponentNotShown = 9,
+    InkLacking = 10,
     NoPage = 777
 };
 
@@ -192,7 +194,47 @@ bool Measure(STitFP& page) {
            Fail(NoPage, page.name);
 }
 
+// Up to the last one that a pixel on the page has: tables list colours that don't occur.
+std::int32_t InksShown(const STitFP& page) {
+    const Component& linework = page.linework;
+    std::size_t colours = 0, channels = 0;
+    SImageLUT lut;
+    linework.image->getLUT(*linework.image, colours, channels, lut);
+
+    const ErrorLevel quiet; // damage is found again when the page is read
+    const auto image = TryComponent(linework.image->name, false);
+    const auto reader =
+        SImgRFrk_Create(image, page.lwPageWidth, page.lwPageHeight, linework.x, linework.y, true);
+    const auto line = SScan_Create(1, static_cast<std::size_t>(page.lwPageWidth), true);
+    std::array<bool, 256> shown{};
+    while (image && line && SImgRFrk_ReadScan(reader, *line)) {
+        for (std::size_t i = 0; i < line->entries; ++i) shown[line->channels[0][i]] = true;
+    }
+    SImage_imgError = imgNone;
+
+    std::size_t inks = 0;
+    for (std::size_t i = 1; i < colours; ++i) {
+        if (!shown[i] || ShrScan_ColorEQ(lut[i], lut[0], channels)) continue; // transparent
+        for (std::size_t c = inks; c < channels; ++c) {
+            if (lut[i][c] < 254) inks = c + 1;
+        }
+    }
+    return static_cast<std::int32_t>(inks);
+}
+
+// Type in an ink that the page lacks would vanish.
+bool AddInks(STitFP& page) {
+    SImage& linework = *page.linework.image;
+    std::int32_t& channels = page.output.channels;
+    const std::int32_t inks = InksOf(linework) > channels ? InksShown(page) : 0;
+    // A picture of few inks doesn't tell which they are.
+    if (inks > channels && channels < 4 && !page.options.lineworkOnly) return Fail(InkLacking, linework.name);
+    channels = std::max(channels, inks);
+    return true;
+}
+
 bool MakeCombiner(STitFP& page) {
+    if (!AddInks(page)) return false;
     const TitImage& output = page.output;
     return page.combiner.Start(page.options,
                                {.lwWidth = page.lwPageWidth,

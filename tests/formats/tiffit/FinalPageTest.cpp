@@ -213,4 +213,37 @@ TEST_F(FinalPage, PreviewsArePassedOver) {
     EXPECT_EQ(LoadPicture("job/page.fp"), page);
 }
 
+TEST_F(FinalPage, GetsTheInksThatItsLineworkShows) {
+    // Colour 1 is made of the four usual inks, colour 2 of a fifth one.
+    std::vector<double> table(60);
+    table[2] = table[3] = 255;
+    std::ranges::copy(Pixels{0, 1, 0, 0, 10, 20, 30, 40, 254}, table.begin() + 20);
+    std::ranges::copy(Pixels{0, 2, 0, 0, 254, 254, 254, 254, 50}, table.begin() + 40);
+    SavePicture("wide.ct", Plain(40, 1, 10, photo));
+    const auto load = [&](std::uint8_t colour, double pageWidth) { // of the right half
+        WriteForeign("a.lw", {40, 1, 5, 10, 10}, COMPRESSION_IT8LW,
+                     {STitHDR_CreateTag(TIFFTAG_IT8COLORTABLE, TIFF_BYTE, table)},
+                     {0, 0, 1, 10, 0, 10, colour, 20, 0, 0});
+        WritePage("other.fp", pageWidth, 0.1, {{"wide.ct", 0, 0}, {"a.lw", 0, 0}});
+        return LoadPicture("other.fp");
+    };
+    EXPECT_EQ(At(load(1, 4), 9, 0), type);
+    EXPECT_EQ(At(load(2, 2), 9, 0), type); // the right half lies beyond the page
+    const Picture page = load(2, 4);
+    EXPECT_EQ(At(page, 9, 0), (Pixels{10, 20, 30, 40, 254}));
+    EXPECT_EQ(At(page, 19, 0), (Pixels{100, 110, 120, 130, 255}));
+    EXPECT_EQ(At(page, 39, 0), (Pixels{254, 254, 254, 254, 50}));
+
+    Picture grey{40, 1, 1, 10, 10};
+    SavePicture("wide.ct", grey);
+    {
+        const ErrorLevel level;
+        TitImage image;
+        WritePage("other.fp", 4, 0.1, {{"wide.ct", 0, 0}, {"a.lw", 0, 0}});
+        EXPECT_FALSE(STitFP_Open("other.fp", "", false, image));
+    }
+    EXPECT_EQ(Load("other.fp", ":o"), grey);
+    EXPECT_EQ(At(Load("other.fp", ":l"), 39, 0), (Pixels{254, 254, 254, 254, 50}));
+}
+
 } // namespace
