@@ -11,6 +11,7 @@
 #include "image/linework/SImgRFrk.h"
 #include "image/linework/ShrScan.h"
 
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -162,6 +163,11 @@ bool ReadPage(STitFP& page, std::string_view name, bool dump) {
     return OpenComponents(page, file, dump);
 }
 
+// But for what comes from rounding.
+bool HaveOneSize(const TitImage& a, const TitImage& b) {
+    return std::abs(a.width - b.width) < slack && std::abs(a.height - b.height) < slack;
+}
+
 // From the page's own size to those of the output and of the linework's page.
 bool Measure(STitFP& page) {
     const TitImage stated = page.output;
@@ -169,8 +175,7 @@ bool Measure(STitFP& page) {
     if (page.linework.image) {
         const TitImage linework = ImageOf(*page.linework.image);
         fine = STitPlace_AtResolution(stated, linework.xRes, linework.yRes);
-        if (std::abs(fine.width - linework.width) < slack &&
-            std::abs(fine.height - linework.height) < slack) {
+        if (HaveOneSize(fine, linework)) {
             fine.width = linework.width;
             fine.height = linework.height;
         }
@@ -313,6 +318,17 @@ TitTagList PageTags(std::string_view name, const TitTagList& component) {
     return tags;
 }
 
+// Linework may reach beyond the picture, whose size the page has. Less than a pixel comes from rounding.
+void HoldLinework(TitTagList& page, const TitImage& picture, const TitImage& linework) {
+    if (HaveOneSize(STitPlace_AtResolution(picture, linework.xRes, linework.yRes), linework)) return;
+    const auto reach = [&](std::uint16_t tag, double size) {
+        if (size - STitHDR_Value(page, tag) > 0.99)
+            STitHDR_AddShortOrLongTag(page, tag, TIFF_LONG, std::ceil(size - 0.01));
+    };
+    reach(TIFFTAG_IMAGEWIDTH, linework.width / linework.xRes * picture.xRes);
+    reach(TIFFTAG_IMAGELENGTH, linework.height / linework.yRes * picture.yRes);
+}
+
 } // namespace
 
 void Free(STitFP* page) noexcept {
@@ -409,7 +425,9 @@ bool STitFP_CreateFP(std::string_view name, std::string_view ctName, std::string
     if (STitHDR_ImageOf(directories.front()).orientation != STitHDR_ImageOf(directories.back()).orientation) {
         return Fail(OrientationsDiffer, name);
     }
-    directories.insert(directories.begin(), PageTags(name, directories.front()));
+    TitTagList page = PageTags(name, directories.front());
+    HoldLinework(page, STitHDR_ImageOf(directories.front()), STitHDR_ImageOf(directories.back()));
+    directories.insert(directories.begin(), std::move(page));
     const std::vector<std::uint8_t> bytes = STitHDR_WriteIFDs(order, directories);
 
     ErrorLevel level;

@@ -246,4 +246,20 @@ TEST_F(FinalPage, GetsTheInksThatItsLineworkShows) {
     EXPECT_EQ(At(Load("other.fp", ":l"), 39, 0), (Pixels{254, 254, 254, 254, 50}));
 }
 
+// At 60 lines per cm, on a picture of 20 x 20 pixels at 10.
+TEST_F(FinalPage, ANewOneHoldsItsPictureAndItsLinework) {
+    for (const auto& [width, height, pageWidth, pageHeight] : {std::tuple{240, 60, 40, 20},
+                                                               {60, 185, 20, 31},
+                                                               {120, 120, 20, 20},
+                                                               {127, 127, 20, 20}, // from rounding
+                                                               {123, 60, 20, 20}}) {
+        SavePicture("job/type.lw", Plain(width, height, 60, type), ":Z=N");
+        ASSERT_TRUE(STitFP_CreateFP("job/new.fp", "job/ct_01.CT", "job/type.lw"));
+        const Picture page = LoadPicture("job/new.fp");
+        ASSERT_EQ(std::pair(page.width, page.height), std::pair(pageWidth, pageHeight)) << width;
+        EXPECT_EQ(At(page, std::min(width / 6, pageWidth) - 1, std::min(height / 6, pageHeight) - 1), type)
+            << width;
+    }
+}
+
 } // namespace
