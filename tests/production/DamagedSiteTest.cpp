@@ -17,7 +17,11 @@ public:
         OfferResourceManager();
         MakeOrder();
         const Owned<LDpages> print = Load(PrintLayout());
-        FLAddInf_SetOutline(FLDpages_GetAddInfo(print), 0, {.narrowing = {.width = 0.5}});
+        FLAddInf* info = FLDpages_GetAddInfo(print);
+        FLAddInf_SetOutline(info, 0, {.narrowing = {.width = 0.5}});
+        FLScreen* screen = FLAddInf_GetScreenRef(info, 0);
+        FLScreen_SetHalftoneSetValues(*screen, {.name = "Cyan", .correctOpaqueWhite = false});
+        FLScreen_SetHalftoneValues(*screen, 0, 255, {.dotgainGradation = "/gain.grd"});
         EXPECT_TRUE(FLDIO_Save(print, true));
         const Owned<LDpages> cylinder = NewCylinder();
         Place(cylinder, 0, {}, {1, 1});
@@ -87,6 +91,29 @@ TEST(DamagedSite, LayoutsKeepTheScreensAndOutlinesOfAClassThatWasRenamed) {
     ASSERT_TRUE(layouts.hold("HALFTONESCREEN") && layouts.hold("NARROWING"));
     Configure("rezizEngineClasses.cfg", ohio);
     layouts.expectNoChange();
+}
+
+PROGRAM(TellsWhatItDoesWithADotGain) {
+    const Owned<LDpages> page = Load(PrintLayout());
+    const FLScreen& screen = *FLAddInf_GetScreenRef(FLDpages_GetAddInfo(page), 0);
+    std::printf("applied %d, in use %d", !screen.halftone.ranges[0].descriptor.dotgainGradation.empty(),
+                FLScreen_GradationUsed(screen, "/gain.grd"));
+}
+
+TEST(DamagedSite, LayoutsKeepWhatTheSettingsMaySwitchOn) {
+    const std::string settings =
+        "VERSION = 73; DOTGAIN_GRADATION = true; CORRECTOPAQUEWHITEMODE = dependingOnUserSetting;";
+    Configure("reziz.cfg", settings);
+    const StoredLayouts layouts;
+    ASSERT_TRUE(layouts.hold("/gain.grd") && layouts.hold("CORRECT_OPAQUE_WHITE = false"));
+    Configure("reziz.cfg", "ANILOX = true " + settings);
+    layouts.expectNoChange();
+    EXPECT_EQ(Child("TellsWhatItDoesWithADotGain").output(), "applied 0, in use 1");
+
+    Configure("reziz.cfg", "VERSION = 73;"); // a site that uses neither
+    Child("SavesTheLayoutsAgain").status();
+    const std::string saved = ReadFile(FLAddInf_FileName(PrintLayout()));
+    EXPECT_TRUE(saved.find("DOTGAIN") == npos && saved.find("OPAQUE") == npos) << saved;
 }
 
 PROGRAM(AppendsAOneup) {

@@ -83,6 +83,7 @@ void FLScreen_InitSettings() {
     SHlfScr_SetIgnore3DGradation(true);
     SHlfScr_SetUseDotgainGradation(settings.dotGainGradation);
     SHlfScr_SetCorrectOpaqueWhiteMode(static_cast<SHlfScrOpaqueWhiteMode>(settings.correctOpaqueWhiteMode));
+    SHlfScr_KeepUnused(!FLDefault_SettingsAreSound());
     SHlfGen_SetMaxSize(static_cast<std::uint32_t>(std::max(settings.maxSupercellSize, 0)));
     SHlfGen_SetAnglePrecision(settings.screenAnglePrecision);
     SHlfGen_SetFrequencyPrecision(settings.screenFrequencyPrecision);
@@ -241,7 +242,7 @@ bool FLScreen_GradationUsed(const FLScreen& screen, std::string_view name) {
         (relief.gradation == name || (!set->dontRaster && relief.dot.ctUndercutGradation == name)))
         return true;
     return AnyRange(screen.halftone, [&](const SHlfScrDescriptor& range) {
-        return range.gradation == name || range.dotgainGradation == name;
+        return range.gradation == name || range.dotgainGradation == name || range.keptDotgain == name;
     });
 }
 

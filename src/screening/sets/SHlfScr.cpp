@@ -56,6 +56,10 @@ void SHlfScr_SetCorrectOpaqueWhiteMode(SHlfScrOpaqueWhiteMode mode) {
         SHlfScr_defaultSetDescriptor->correctOpaqueWhite = mode != SHlfScrOpaqueWhiteMode::Never;
 }
 
+void SHlfScr_KeepUnused(bool on) {
+    SHlfScr_settings.keepUnused = on;
+}
+
 SHlfGenSizeMode SHlfScr_CellSize(SHlfScrSeamless seamless, bool isMaster) {
     if (seamless == SHlfScrSeamless::AllRanges) return SHlfGenSizeMode::Quarter;
     return isMaster && seamless != SHlfScrSeamless::No ? SHlfGenSizeMode::Half : SHlfGenSizeMode::Full;
@@ -218,7 +222,7 @@ bool SHlfScr_EqualSetDescriptions(const SHlfScrSetDescriptor& a, const SHlfScrSe
     const bool layered = a.layer.count > 1 || b.layer.count > 1;
     return Agree(a.resolution, b.resolution, tolerance, &SHlfGenResolution::x, &SHlfGenResolution::y) &&
            Agree(a, b, tolerance, &S::outputResFactor, &S::seamless, &S::dontRaster, &S::engrave3D,
-                 &S::threshold, &S::scrambleRadius, &S::correctOpaqueWhite) &&
+                 &S::threshold, &S::scrambleRadius, &S::correctOpaqueWhite, &S::keptOpaqueWhite) &&
            (!a.engrave3D || Equal3D(a.description3D, b.description3D)) &&
            (!patterned || a.patternedSolids == b.patternedSolids) && (!layered || a.layer == b.layer);
 }
@@ -228,8 +232,8 @@ bool SHlfScr_EqualDescriptions(const SHlfScrDescriptor& a, const SHlfScrDescript
     const auto with = [&](bool used, auto... members) { return !used || Agree(a, b, tolerance, members...); };
     return Agree(a, b, tolerance, &D::isFileRaster, &D::pointShape, &D::isMaster, &D::isRemaining,
                  &D::rasterForm, &D::hasWallWidth, &D::dontRaster, &D::isHybrid, &D::inheritSizeFrom,
-                 &D::frequency, &D::angle, &D::anglePrecision, &D::name, &D::gradation,
-                 &D::dotgainGradation) &&
+                 &D::frequency, &D::angle, &D::anglePrecision, &D::name, &D::gradation, &D::dotgainGradation,
+                 &D::keptDotgain) &&
            SHlfGen_EqualVario(a.vario, b.vario) && with(a.isFileRaster, &D::screenFile) &&
            with(a.hasWallWidth, &D::wallWidth) && with(a.dontRaster, &D::threshold, &D::greyValue) &&
            with(a.isHybrid, &D::hybridLevel, &D::minDotSize);

@@ -41,7 +41,8 @@ struct SHlfScrDescriptor {
     Text<127> name;
     std::string gradation;
     std::string dotgainGradation;
-    std::int32_t inheritSizeFrom = -1; // the range whose cell size a screen file takes
+    std::int32_t inheritSizeFrom = -1;           // the range whose cell size a screen file takes
+    std::optional<std::string> keptDotgain = {}; // see SHlfScr_KeepUnused
 };
 
 struct SHlfScrDotDescription {
@@ -101,6 +102,7 @@ struct SHlfScrSetDescriptor {
     SHlfScr3DDescription description3D;
     SHlfScrPatternedSolids patternedSolids;
     SHlfScrLayer layer;
+    std::optional<bool> keptOpaqueWhite = {}; // see SHlfScr_KeepUnused
 };
 
 struct SHlfScrRange {
@@ -138,6 +140,9 @@ void SHlfScr_SetUseDotgainGradation(bool on);
 void SHlfScr_SetIgnore3DGradation(bool on);
 void SHlfScr_SetRezizMode(bool on); // tables of gradations in grey levels are mirrored
 void SHlfScr_SetCorrectOpaqueWhiteMode(SHlfScrOpaqueWhiteMode mode);
+// While a site's settings can't be read: dot gains and marks for opaque white that aren't in use are written
+// as they were read.
+void SHlfScr_KeepUnused(bool on);
 
 // ---- Making and asking -------------------------------------------------------------------------------
 

@@ -202,6 +202,6 @@ bool SHlfScr_UpdateFileRasterParams(SHlfScrDescriptor& descriptor) {
     const auto keep = [&](auto... members) { ((descriptor.*members = own.*members), ...); };
     using D = SHlfScrDescriptor;
     keep(&D::isMaster, &D::isRemaining, &D::threshold, &D::greyValue, &D::inheritSizeFrom, &D::name,
-         &D::gradation, &D::dotgainGradation);
+         &D::gradation, &D::dotgainGradation, &D::keptDotgain);
     return found;
 }

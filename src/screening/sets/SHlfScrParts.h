@@ -9,6 +9,7 @@ struct SImage;
 
 struct SHlfScrSettings {
     bool useDotgainGradation = false;
+    bool keepUnused = false;
     bool ignore3DGradation = false;
     bool rezizMode = false;
     SHlfScrOpaqueWhiteMode opaqueWhiteMode = SHlfScrOpaqueWhiteMode::Always;

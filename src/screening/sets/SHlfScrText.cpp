@@ -66,7 +66,9 @@ void RangeFields(SDataIOFields& io, SHlfScrRange& range) {
     io("NAME", d.name);
     io("GRADATION", d.gradation);
     const bool dotgain = SHlfScr_settings.useDotgainGradation;
-    if (io.when(dotgain) && io("DOTGAIN_GRADATION", d.dotgainGradation) && !dotgain)
+    if (!dotgain && SHlfScr_settings.keepUnused)
+        io.each("DOTGAIN_GRADATION", d.keptDotgain);
+    else if (io.when(dotgain) && io("DOTGAIN_GRADATION", d.dotgainGradation) && !dotgain)
         d.dotgainGradation.clear();
     if (io.when(d.isHybrid)) {
         if (io("HYBRIDLEVEL", d.hybridLevel)) d.isHybrid = true;
@@ -146,7 +148,10 @@ void SetFields(SDataIOFields& io, SHlfScrSetDescriptor& d) {
     io("SEAMLESSSCREEN", d.seamless, seamlessTypes);
     io("DONTRASTER", d.dontRaster);
     io("THRESHOLD", d.threshold);
-    if (io.when(SHlfScr_settings.opaqueWhiteMode == SHlfScrOpaqueWhiteMode::PerSet))
+    const bool perSet = SHlfScr_settings.opaqueWhiteMode == SHlfScrOpaqueWhiteMode::PerSet;
+    if (!perSet && SHlfScr_settings.keepUnused)
+        io.each("CORRECT_OPAQUE_WHITE", d.keptOpaqueWhite);
+    else if (io.when(perSet))
         io("CORRECT_OPAQUE_WHITE", d.correctOpaqueWhite);
     if (io.when(d.scrambleRadius != 0)) io("SCRAMBLE_RADIUS", d.scrambleRadius);
     if (io.when(d.engrave3D) && io("ENGRAVE3D", d.description3D, Fields3D)) d.engrave3D = true;
