@@ -384,6 +384,25 @@ TEST(RuzJob, FollowsTheSitesSettings) {
     EXPECT_EQ(params.LaserGradation, "/g/a.grd");
 }
 
+TEST(RuzJob, RefusesATableThatDependsOnSettingsThatItCanNotRead) {
+    const std::string settings = DirAcces_IncludeSpecialPath(SpecialPath::Customer, "reziz.cfg");
+    std::ofstream(settings) << "VERSION = 73; BLACKLASERS3D = true;";
+    EXPECT_EQ(lutOf({})[0], 0);
+    std::ofstream(settings) << "VERSION = 73 BLACKLASERS3D = true;";
+    std::string name, message;
+    const auto ruz = FLNTF_Create("relief", 50000);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+    EXPECT_FALSE(FLNTF_Save(ruz, message));
+    EXPECT_NE(message.find("; is expected"), npos) << message;
+    for (const FLEngraveKind kind : {FLEngraveKind::Kind2D, FLEngraveKind::LayeredScreen}) {
+        const auto other = FLNTF_Create("other", 50000);
+        FLNTFAreaParams params = area(kind);
+        params.LayeredScreenLayers = 3;
+        FLNTF_AddQGF(other, name, params);
+        EXPECT_TRUE(FLNTF_Save(other, message)) << message;
+    }
+}
+
 TEST(RuzJob, KeepsTheOldFileWhenTheDiskIsFull) {
     std::string name, message;
     auto ruz = FLNTF_Create("full", 50000);

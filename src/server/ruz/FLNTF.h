@@ -36,7 +36,7 @@ enum FLNTFError : std::uint8_t {
     ntfNoSuchQgf = 6,
     ntfTooManyAreas = 7,
     ntfGradation = 8, // set, not raised
-    ntfWriteError = 9
+    ntfWriteError = 9 // not raised where a table needs settings that can't be read
 };
 extern std::uint8_t FLNTF_error;
 

@@ -74,6 +74,17 @@ private:
     std::int32_t high_;
 };
 
+FLNTFLut TableOf(const FLNTFLutParams& params, const std::optional<Gradation>& gradation, bool blackLasers) {
+    const Levels levels(params, gradation, blackLasers);
+    FLNTFLut table;
+    for (std::int32_t i = 0; i < 256; ++i) {
+        std::int32_t level = Rounded(levels.at(i) * params.IntensityFactor);
+        if (FLNTF_binaryLayers) level = level > 127 ? 255 : 0;
+        table[static_cast<std::size_t>(params.Inverse ? i : 255 - i)] = level;
+    }
+    return table;
+}
+
 std::int32_t FindLut(const std::vector<FLNTFLutEntry>& luts, const FLNTFLutParams& params) {
     const auto found = std::find_if(luts.begin(), luts.end(), [&](const FLNTFLutEntry& entry) {
         return FLNTF_EqualLutParams(entry.params, params);
@@ -138,11 +149,13 @@ bool FLNTF_FillLutEntry(const FLNTFLutParams& params, FLNTFLutEntry& entry, Text
     }
     FLConfigSettings settings;
     FLConfig_LoadSettings(settings);
-    const Levels levels(params, gradation, settings.blackLasers3D);
-    for (std::int32_t i = 0; i < 256; ++i) {
-        std::int32_t level = Rounded(levels.at(i) * params.IntensityFactor);
-        if (FLNTF_binaryLayers) level = level > 127 ? 255 : 0;
-        entry.Lut[static_cast<std::size_t>(params.Inverse ? i : 255 - i)] = level;
+    entry.Lut = TableOf(params, gradation, settings.blackLasers3D);
+    // While the settings can't be read, it isn't known whether black or white burns.
+    if (std::string fault;
+        FLConfig_GetLoadError(fault) && entry.Lut != TableOf(params, gradation, !settings.blackLasers3D)) {
+        FLNTF_error = ntfWriteError;
+        message.set(fault);
+        return false;
     }
     return true;
 }
