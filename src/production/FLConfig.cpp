@@ -66,6 +66,18 @@ bool MoveArchives(FLConfigSettings& settings) {
     return true;
 }
 
+bool Save(const FLConfigSettings& settings) {
+    if (!state->error.empty()) return false;
+    FLConfigFile file = state->file;
+    file.version = FLConfig_version;
+    file.settings = settings;
+    const ErrorLevel level;
+    if (!SDataIO_SaveFields(ConfigPath(), 4, [&](SDataIOFields& io) { FLConfig_Fields(io, file); }))
+        return false;
+    state->stamp = {};
+    return true;
+}
+
 void Load() {
     if (SDataIO_IsParsing()) return; // there is one lexer
     const std::string path = ConfigPath();
@@ -75,7 +87,8 @@ void Load() {
     const ErrorLevel level;
     FLConfigFile file = Defaults();
     std::string error;
-    if (const FileIO opened = FileIO_Open(path, FileAccessMode::Read)) {
+    const FileIO opened = FileIO_Open(path, FileAccessMode::Read);
+    if (opened) {
         Parse(opened, file, error);
         if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
     } else if (stamp.exists() || FileIO_ioError != ioNotFound) {
@@ -84,8 +97,8 @@ void Load() {
     }
     AdaptToVersion(file);
     const bool outdated = MoveArchives(file.settings) || file.version < FLConfig_version;
-    *state = {file, stamp, error};
-    if (outdated && Argument_GetBinaryName() != server) FLConfig_SaveSettings(file.settings);
+    *state = {file, opened ? stamp : FileStamp{}, error}; // one that couldn't be opened is tried again
+    if (outdated && Argument_GetBinaryName() != server) Save(file.settings);
 }
 
 } // namespace
@@ -122,15 +135,9 @@ bool FLConfig_GetLoadError(TextOut text) {
 }
 
 bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
-    if (!state->error.empty()) return false;
-    FLConfigFile file = state->file;
-    file.version = FLConfig_version;
-    file.settings = settings;
-    const ErrorLevel level;
-    if (!SDataIO_SaveFields(ConfigPath(), 4, [&](SDataIOFields& io) { FLConfig_Fields(io, file); }))
-        return false;
-    state->stamp = {};
-    return true;
+    if (!state->error.empty()) return false; // the record may come from that load
+    Load();
+    return Save(settings);
 }
 
 FLImportMode FLConfig_ImportMode() {
@@ -174,7 +181,7 @@ bool FLConfig_SetBeamShift(std::size_t beams, std::span<const double> shifts, do
     shift.focusOffset = focusOffset;
     FLBeamShift& stored = state->file.beamShifts[beams - 1];
     std::swap(stored, shift);
-    if (FLConfig_SaveSettings(state->file.settings)) return true;
+    if (Save(state->file.settings)) return true;
     std::swap(stored, shift);
     return false;
 }

@@ -10,6 +10,7 @@
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <sys/resource.h>
 #include <vector>
 
 namespace fs = std::filesystem;
@@ -176,6 +177,39 @@ TEST(FLConfig, NeverReplacesAFileThatItCouldNotRead) {
         EXPECT_EQ(testing::internal::GetCapturedStderr(), "Cannot open: " + file.path + "\n");
         EXPECT_TRUE(FLConfig_GetLoadError(error));
         EXPECT_TRUE(fs::is_symlink(file.path));
+    }
+}
+
+TEST(FLConfig, SavesOverNothingThatAnotherProgramHasChanged) {
+    SettingsFile file;
+    file.write(current);
+    FLConfigSettings settings = loaded();
+    file.write(current + "BEAMSHIFT4 = \"0 12 25 38\"; ORDER_TABLE_COLUMNS = \"NUMBER\";");
+    settings.headCount = 2;
+    EXPECT_TRUE(FLConfig_SaveSettings(settings));
+    for (const char* line :
+         {"HEADCOUNT = 2;", "BEAMSHIFT4 = \"0 12 25 38\";", "ORDER_TABLE_COLUMNS = \"NUMBER\";"})
+        EXPECT_NE(file.text().find(line), npos) << file.text();
+
+    for (const std::string& text : {std::string("HEADCOUNT = two;"), current}) { // damaged, and then repaired
+        file.write(text);
+        EXPECT_FALSE(FLConfig_SaveSettings(settings));
+        EXPECT_EQ(file.text(), text);
+    }
+}
+
+TEST(FLConfig, TriesAFileAgainThatCouldNotBeOpened) {
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{3, files.rlim_max};
+    SettingsFile file;
+    for (bool (*holds)() : {+[] { return loaded().headCount == 2; }, FLConfig_UseProjectNumber,
+                            +[] { return FLConfig_ImportMode() == FLImportMode::Taverlind2; }}) {
+        file.write(current + "HEADCOUNT = 2; IMPORTMODE = \"TAVERLIND-2\"; MISEXPORT = { MODE = \"godx\"; };");
+        setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_EQ(loaded().headCount, 1);
+        setrlimit(RLIMIT_NOFILE, &files);
+        EXPECT_TRUE(holds());
     }
 }
 
