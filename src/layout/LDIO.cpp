@@ -74,9 +74,12 @@ bool LDIO_Read(std::string_view fileName, Owned<LDpages>& page) {
     if (!file) return Fail(lioNotOpened, fileName);
     Owned<LDpages> read = Parse(file);
     if (!read) return Fail(lioNotParsed, fileName);
+    ErrorLevel level;
+    SColSepa_Load(fileName, ChannelsOf(*read), read->separations);
+    level.End();
+    if (SColSepa_error != sepNone) return Fail(lioNotParsed, fileName); // a save would remove the colours
+
     read->fileName = UpToNul(fileName); // which may be the old page's
     page = std::move(read);
-    const ErrorLevel level;
-    SColSepa_Load(page->fileName, ChannelsOf(*page), page->separations);
     return true;
 }

@@ -16,6 +16,6 @@ extern std::uint8_t LDIO_lioError;
 bool LDIO_Write(std::string_view fileName, LDpages& page, LDpagesParts parts = LDpagesParts::With);
 bool LDIO_WriteAlwaysSepa(std::string_view fileName, LDpages& page, LDpagesParts parts = LDpagesParts::With);
 
-// A failure leaves the old page. A part's unknown outline or damaged separation file is raised by its own
-// module, and doesn't fail the page.
+// A failure leaves the old page. It fails also when the separation file is there, but can't be read. A part's
+// unknown outline or damaged separation file is raised by its own module, and doesn't fail the page.
 bool LDIO_Read(std::string_view fileName, Owned<LDpages>& page);

@@ -175,6 +175,22 @@ TEST(LDIO, DamagedLayoutsLeaveTheCallersPage) {
     EXPECT_EQ(LDpages_Size(*page), 4u);
 }
 
+TEST(LDIO, ALayoutWhoseSeparationsCanNotBeReadIsRefused) {
+    LDIO_Write("page.ldl", *RichPage());
+    const std::string cut = ReadFile("page.qks").substr(0, 60), newer = "#QKS 9\n";
+    for (const std::string& text : {cut, newer, std::string()}) {
+        fs::remove("page.qks");
+        text.empty() ? fs::create_symlink("/no/such/share", "page.qks") : WriteFile("page.qks", text);
+        const ErrorLevel level;
+        Owned<LDpages> page;
+        EXPECT_FALSE(LDIO_Read("page.ldl", page)) << text;
+        EXPECT_EQ(LDIO_lioError, lioNotParsed);
+        std::string reasons;
+        for (std::string reason; Messages_ErrorReason(reason);) reasons += reason;
+        EXPECT_NE(reasons.find("page.qks"), npos) << reasons;
+    }
+}
+
 TEST(LDIO, AFullDiskLeavesBothOldFiles) {
     if (!MountSmallDisk("disk", "size=12k")) GTEST_SKIP() << "no mounts here";
     const auto page = RichPage();

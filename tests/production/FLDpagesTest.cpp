@@ -503,6 +503,12 @@ TEST(FLDpages, ANewCropMovesNothing) {
     ExpectPositions(page, 50, 20);
 }
 
+TEST(FLDpages, NoPageIsMadeOfAOneupWhoseColoursCanNotBeRead) {
+    MakeOrder();
+    WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 9\n");
+    EXPECT_FALSE(FLDpages_CreateFromOneup(Oneup(), FLRotation::None));
+}
+
 TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
     const struct {
         FLRotation rotation;

@@ -81,6 +81,7 @@ Owned<LDpages> FLDpages_CreateFromOneup(std::string_view image, FLRotation rotat
     {
         const ErrorLevel level;
         SColSepa_Load(image, static_cast<std::int32_t>(size.channels), part->separations);
+        if (SColSepa_error != sepNone) return nullptr;
     }
     const double width = size.width / size.xResolution, height = size.height / size.yResolution;
     LDparts_InitGeoMat(part, {0, 0, width, height}, 0);

@@ -22,7 +22,8 @@ void FLDpages_NoNotify(std::string_view message);
 Owned<LDpages> FLDpages_Create(FLLayoutType type, bool withAddInfo);
 Owned<LDpages> FLDpages_CreatePrintLayout(std::string_view name, const FLOrderParams& order,
                                           const FLPrnLayoutParams& layout);
-// A print layout of the image's size, still without information. Null when the image has no size.
+// A print layout of the image's size, still without information. Null when the image has no size, or its
+// colours can't be read.
 Owned<LDpages> FLDpages_CreateFromOneup(std::string_view image, FLRotation rotation);
 
 struct FLDpagesDimensions {
