@@ -228,6 +228,67 @@ TEST(RuzJob, SavingLayersAgainChangesNothing) {
     }
 }
 
+TEST(RuzJob, KeepsWhatNobodyChanges) {
+    const auto gradation = [](const char* name, const char* end) {
+        std::ofstream(name) << "57313203\n2\n0\n\nGRADATION\n\n0 100 0 100\n2\n0 0 X\n1 " << end << " X\n";
+    };
+    const auto directories = [](const std::string& file) { return job::load(file).substr(FLNTF_headerSize); };
+    gradation("job.grd", "0.5");
+    gradation("own.grd", "0.7");
+    for (const std::string kind : {".ruz", ".qbj"}) {
+        auto ruz = FLNTF_Create("kept" + kind, 50000);
+        FLNTFParams params;
+        FLNTF_GetParams(ruz, params);
+        params.LaserGradation = "job.grd";
+        params.layer.layerCount = 5;
+        params.layer.firstLayer = 2;
+        params.layer.lastLayer = 4;
+        params.layer.extraPassInterval = 2;
+        params.layer.focusAdjust = 10;
+        params.layer.alternateDirection = true;
+        FLNTFAreaOptions options;
+        options.Layers = params.layer;
+        if (kind == ".qbj") params.layer = {};
+        FLNTF_SetParams(ruz, params);
+        for (std::int32_t i = 0; i < 3; ++i) {
+            FLNTFAreaParams area = ::area(FLEngraveKind::Kind3D, 1000.0 * i, 500);
+            if (i == 1) area.Gradation = "own.grd";
+            std::string name;
+            FLNTF_SetCurrentJobId(ruz, i / 2);
+            FLNTF_AddQGFAndTracks(ruz, 10, name, area);
+        }
+        FLNTF_SetAllAreaOptions(ruz, options);
+        FLNTF_Close(ruz);
+        const std::string saved = directories("kept.ruz");
+        for (const std::string& name : {"kept" + kind, std::string("kept.ruz")}) {
+            SCOPED_TRACE(kind + " as " + name);
+            saveAgain(name);
+            EXPECT_TRUE(directories("kept.ruz") == saved);
+        }
+        gradation("job.grd", kind == ".ruz" ? "0.3" : "0.4"); // the tables follow it
+        saveAgain("kept.ruz");
+        EXPECT_FALSE(directories("kept.ruz") == saved);
+    }
+
+    // Others write areas also where the job could do without.
+    std::string name;
+    auto ruz = FLNTF_Create("needless", 50000);
+    FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D, 4000));
+    ruz->keepsAreas = true;
+    FLNTF_Close(ruz);
+    const std::string saved = directories("needless.ruz");
+    saveAgain("needless");
+    EXPECT_FALSE(saved.empty());
+    EXPECT_TRUE(directories("needless.ruz") == saved);
+    ruz = FLNTF_Open("needless", FLNTFAccess::Change);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.MirrorX = true; // reaches them all
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    EXPECT_EQ(directories("needless.ruz"), "");
+}
+
 TEST(RuzJob, TakesAnotherAreaBehindItsLayers) {
     auto ruz = FLNTF_Create("grown", 50000);
     FLNTFParams params;

@@ -202,7 +202,7 @@ bool FLNTF_UseLutDir(const FLNTFHandle* ruz) {
 
 bool FLNTF_UseAreaDir(const FLNTFHandle* ruz) {
     return ruz && (ruz->batch || ruz->params.layer.layerCount > 1 || FLNTF_UseLutDir(ruz) ||
-                   FLNTF_HasRotationSpeedDelta(ruz) || ruz->areaCount != ruz->qgfCount);
+                   FLNTF_HasRotationSpeedDelta(ruz) || ruz->areaCount != ruz->qgfCount || ruz->keepsAreas);
 }
 
 bool FLNTF_HasAreaDirectory(const FLNTFHandle* ruz) {

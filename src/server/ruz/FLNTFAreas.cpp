@@ -22,6 +22,11 @@ bool ReadyForArea(const FLNTFHandle* ruz) {
     return false;
 }
 
+void NoteChangedAreas(FLNTFHandle& ruz) {
+    ruz.modified = true;
+    ruz.keepsAreas = false;
+}
+
 void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
     if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz); // behind the copies it would be taken for one
     const FLNTFAreaParams& params = area->params;
@@ -33,7 +38,7 @@ void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
         ruz.params.layer.layerCount = std::max(ruz.params.layer.layerCount, params.LayeredScreenLayers);
     }
     ruz.engraveKindSet |= params.engraveKindSet;
-    ruz.modified = true;
+    NoteChangedAreas(ruz);
     (*ruz.areaDir)[static_cast<std::size_t>(ruz.areaCount)] = std::move(area);
     ++ruz.areaCount;
     ++ruz.unlayeredAreaCount;
@@ -272,7 +277,7 @@ void FLNTF_SetAllAreaOptions(FLNTFHandle* ruz, const FLNTFAreaOptions& options) 
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
     for (std::int32_t i = 1; i <= ruz->areaCount; ++i) FLNTF_SetAreaOpts(ruz, FLNTF_AreaAt(*ruz, i), options);
-    ruz->modified = true;
+    NoteChangedAreas(*ruz);
 }
 
 void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaOptions& options) {
@@ -297,5 +302,5 @@ void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaO
     if (options.interruptMode == FLInterruptMode::AfterArea)
         last->params.interruptMode = FLInterruptMode::AfterArea;
     last->params.cleanExhauster = options.cleanExhauster;
-    ruz->modified = true;
+    NoteChangedAreas(*ruz);
 }

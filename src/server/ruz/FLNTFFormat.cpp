@@ -262,6 +262,42 @@ bool DecodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
     return true;
 }
 
+bool InLayers(const FLNTFArea& area) {
+    return area.Layers.layerCount > 0;
+}
+
+// Under the name of its ".ruz" a batch looks like any other job, but its areas have layers of their own.
+bool IsBatch(const FLNTFHandle& ruz) {
+    bool later = false; // the first layers of other jobs all stand in front
+    return FLNTF_IsPlain(ruz) && ruz.areaCount > ruz.unlayeredAreaCount &&
+           FLNTF_AnyArea(ruz, [&](const FLNTFArea& area) {
+               later |= !area.IsFirstLayer;
+               const std::int32_t layers = area.Layers.layerCount;
+               return (later && area.IsFirstLayer) || (layers > 0 && layers != ruz.params.layer.layerCount);
+           });
+}
+
+// What an area's table was made of is stored with the table only.
+void RestoreTableParams(FLNTFHandle& ruz) {
+    Text<textSize>& common = ruz.params.LaserGradation;
+    const auto tables = static_cast<std::int32_t>(ruz.lutDir->size());
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
+        FLNTFArea* area = FLNTF_AreaAt(ruz, i);
+        if (!area || area->LutEntry < 1 || area->LutEntry > tables) continue;
+        const FLNTFLutEntry& table = (*ruz.lutDir)[static_cast<std::size_t>(area->LutEntry) - 1];
+        if (area->params.engraveKindSet.has(FLEngraveKind::LayeredScreen)) {
+            area->layerNumber = static_cast<std::int32_t>(std::ranges::count(table.Lut, 255));
+            continue;
+        }
+        area->IntensityRange = table.params.IntensityRange;
+        area->params.Gradation = table.params.Gradation;
+        if (area->params.Gradation.empty()) common = {}; // else the area would get the job's
+    }
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
+        if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->params.Gradation == common)
+            area->params.Gradation = {};
+}
+
 } // namespace
 
 std::size_t FLNTF_AnnouncedSize(BytesIn begin) {
@@ -309,7 +345,9 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
 
     params.HelixCompensation = DecodeCompensation(forms.helixCompensation);
     params.brush.slowBrushing = forms.slowBrushing;
-    (FLNTF_HasLayers(ruz) ? params.layer.extraPassBrushMode : params.brush.brushMode) = forms.brushMode;
+    // The areas of a batch, which tell its layers, are still to be read.
+    const bool layers = FLNTF_HasLayers(ruz) || (ruz->writable && ruz->batch && params.layer.layerCount > 0);
+    (layers ? params.layer.extraPassBrushMode : params.brush.brushMode) = forms.brushMode;
     if (std::abs(params.ScaleX) < 1e-7) params.ScaleX = 1.0;
     if (ruz->unlayeredAreaCount < 1 || ruz->unlayeredAreaCount > ruz->areaCount)
         ruz->unlayeredAreaCount = ruz->areaCount;
@@ -317,11 +355,19 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
     if (params.layer.lastLayer < 1) params.layer.lastLayer = params.layer.layerCount;
     params.AreaInterruptMode = FLInterruptMode::Off;
 
-    if (ruz->areaDirOffset > 0 && !FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
+    if (ruz->areaDirOffset > 0) {
+        if (!FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
+        if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
+        const bool layersToCome = FLNTF_HasLayers(ruz) && !FLNTF_AnyArea(*ruz, InLayers);
+        ruz->keepsAreas = !layersToCome;
+    }
     ruz->tracksToEngrave = forms.tracks;
     ruz->tracksToEngrave = FLNTF_CalcUnlayeredTracksToEngrave(ruz);
     params.LaserGradation = {};
-    if (ruz->lutDirOffset > 0 && !FLNTF_ReadLutDir(ruz, stream)) return fail(ntfReadError);
+    if (ruz->lutDirOffset > 0) {
+        if (!FLNTF_ReadLutDir(ruz, stream)) return fail(ntfReadError);
+        if (ruz->writable) RestoreTableParams(*ruz);
+    }
     ruz->modified = false;
     return true;
 }
@@ -339,7 +385,7 @@ bool FLNTF_ReadAreaDir(FLNTFHandle* ruz, InputStream* stream) {
 
 bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream) {
     ruz->lutDir = std::make_unique<std::vector<FLNTFLutEntry>>();
-    const bool layers = FLNTF_HasLayers(ruz);
+    const bool layers = FLNTF_HasLayers(ruz) || (ruz->writable && FLNTF_AnyArea(*ruz, InLayers));
     std::array<std::byte, lutEntrySize> buffer;
     for (std::int32_t i = 0; i < ruz->lutCount; ++i) {
         if (!InputStream_Read(stream, buffer)) return false;

@@ -208,6 +208,7 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
 
 void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     if (!ruz || !ruz->writable) return;
+    ruz->keepsAreas = false;
     if (!ruz->areaDir) {
         ruz->areaCount = ruz->unlayeredAreaCount;
         return;

@@ -36,6 +36,11 @@ void FLNTF_GetParams(const FLNTFHandle* ruz, FLNTFParams& params) {
 void FLNTF_SetParams(FLNTFHandle* ruz, const FLNTFParams& params) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
+    const FLNTFParams& old = ruz->params;
+    if (!ruz->batch &&
+        !(FLTypes_EqualLayerParams(params.layer, old.layer) && params.MirrorX == old.MirrorX &&
+          params.NotInverse == old.NotInverse && params.brush.brushMode == old.brush.brushMode))
+        ruz->keepsAreas = false;
     ruz->params = params;
     ruz->modified = true;
     if (!ruz->engraveKindSet.has(FLEngraveKind::LayeredScreen)) return;

@@ -14,8 +14,10 @@ constexpr std::uint32_t everybody = 0666; // several users of a site work on the
 
 // What layers and tables make of the job's areas.
 bool Normalize(FLNTFHandle& ruz, TextOut message) {
-    if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz);
-    if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
+    if (!ruz.keepsAreas) {
+        if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz);
+        if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
+    }
     ruz.lutDir = nullptr;
     if (FLNTF_UseLutDir(&ruz) && !FLNTF_CreateLutDir(&ruz, message)) return false;
     if (!ruz.lutDir || ruz.lutDir->empty())
