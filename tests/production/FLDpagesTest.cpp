@@ -209,18 +209,22 @@ TEST(FLDpages, ASeparationForAnotherEngraverTakesItsPrintLayoutsScreen) {
 TEST(FLDpages, AColourThatIsTakenOutLeavesTheOthersTheirValues) {
     ConfigureClass("mdc_laser");
     MakeOrder();
-    for (const int gone : {0, 1, 2, 3}) {
-        const Owned<LDpages> print = Load(PrintLayout());
-        FLAddInf* info = FLDpages_GetAddInfo(print);
-        for (const std::uint32_t ink : {0u, 1u, 2u, 3u}) FLAddInf_SetPassPosition(info, ink, ink);
-        std::shift_left(print->separations.begin() + gone, print->separations.end(), 1);
-        print->backplane.channels = 3;
-        FLAddInf_PageModified(info, *print);
-        ASSERT_EQ(FLAddInf_NumberOfChannels(info), 3u);
-        for (const int ink : {0, 1, 2}) {
-            double position = -1;
-            FLAddInf_GetPassPosition(info, static_cast<std::uint32_t>(ink), position);
-            EXPECT_EQ(position, ink < gone ? ink : ink + 1) << gone;
+    for (const bool twoShareAName : {false, true}) {
+        for (const int gone : {0, 1, 2, 3}) {
+            const Owned<LDpages> print = Load(PrintLayout());
+            FLAddInf* info = FLDpages_GetAddInfo(print);
+            if (twoShareAName) print->separations[0].name = print->separations[2].name = "-";
+            FLAddInf_PageModified(info, *print);
+            for (const std::uint32_t ink : {0u, 1u, 2u, 3u}) FLAddInf_SetPassPosition(info, ink, ink);
+            std::shift_left(print->separations.begin() + gone, print->separations.end(), 1);
+            print->backplane.channels = 3;
+            FLAddInf_PageModified(info, *print);
+            ASSERT_EQ(FLAddInf_NumberOfChannels(info), 3u);
+            for (const int ink : {0, 1, 2}) {
+                double position = -1;
+                FLAddInf_GetPassPosition(info, static_cast<std::uint32_t>(ink), position);
+                EXPECT_EQ(position, ink < gone ? ink : ink + 1) << gone;
+            }
         }
     }
 }

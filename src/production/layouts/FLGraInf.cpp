@@ -27,8 +27,10 @@ std::string_view NameFor(const SColSepaChannel& separation) {
     return separation.kind == SColSepaKind::Black ? "Black" : separation.name.view();
 }
 
-bool HasName(const FLGraInfChannel& channel, std::string_view name) { // which its screen may have cut
-    return channel.screen.name == name.substr(0, channel.screen.name.capacity);
+bool IsNamedAfter(const FLGraInfChannel& channel, const SColSepaChannel& separation) {
+    const auto& own = channel.screen.name; // which may be cut
+    return own == NameFor(separation).substr(0, own.capacity) ||
+           own == separation.name.view().substr(0, own.capacity);
 }
 
 void RepeatFields(SDataIOFields& io, FLGraInfRepeatValues& values) {
@@ -136,12 +138,15 @@ void FLGraInf_PageModified(FLGraInf& info, const LDpages& page) {
     const std::span separations = std::span(page.separations).first(count);
     const auto isGone = [&](const FLGraInfChannel& channel) {
         return std::ranges::none_of(separations, [&](const SColSepaChannel& separation) {
-            return HasName(channel, NameFor(separation)) || HasName(channel, separation.name);
+            return IsNamedAfter(channel, separation);
         });
     };
-    while (info.channels.size() > count) { // without a name that is gone, the last one goes
+    while (info.channels.size() > count) {
         const auto gone = std::ranges::find_if(info.channels.rbegin(), info.channels.rend(), isGone);
-        info.channels.erase(gone == info.channels.rend() ? info.channels.end() - 1 : gone.base() - 1);
+        // When no name is gone, colours share one. Then the first goes that isn't in its place, or the last.
+        info.channels.erase(gone != info.channels.rend()
+                                ? gone.base() - 1
+                                : std::ranges::mismatch(info.channels, separations, IsNamedAfter).in1);
     }
     for (std::uint32_t i = 0; i < count; ++i)
         FLScreen_SetName(info.channels[i].screen, NameFor(separations[i]));
