@@ -84,7 +84,7 @@ void SMDCelo_InitEdgeEnhancement(SMDCeloEngraveEdge& edge, bool on);
 void SMDCelo_InitDensimetricSharpness(SMDCeloEngraveDens& densimetric, bool on);
 
 void SMDCelo_GenerateParams(SIdPoolId key, const SMDCeloParams& params);
-void SMDCelo_ParseParams(SMDCeloParams& params); // what the record doesn't name stays, but the automation
+void SMDCelo_ParseParams(SMDCeloParams& params); // what the record doesn't name stays, except the automation
 bool SMDCelo_EqualParams(const SMDCeloParams& a, const SMDCeloParams& b);
 bool SMDCelo_EqualEngraveDens(const SMDCeloEngraveDens& a, const SMDCeloEngraveDens& b);
 bool SMDCelo_EqualCellParams(const SMDCeloCellParams& a, const SMDCeloCellParams& b);
