@@ -24,7 +24,7 @@
 // data of an opened file follow as texts; an empty one is the end.
 namespace {
 
-enum class Command : char { Ask = 'A', Open = 'O', Get = 'G' };
+enum class Command : char { Ask = 'A', Size = 'S', Open = 'O', Get = 'G' };
 enum class Answer : char { Done = 'D', NotConnected = 'C', Refused = 'R', Failed = 'F' };
 
 constexpr std::chrono::duration<int, std::milli> passTime{10};
@@ -66,6 +66,12 @@ private:
         const std::string remote = TakeText();
         if (command == Command::Open) {
             Send(remote);
+            return;
+        }
+        if (command == Command::Size) {
+            unsigned size;
+            Reply(FtpSize(remote.c_str(), &size, FTPLIB_IMAGE, control_) == 1 ? Answer::Done : Answer::Failed,
+                  "");
             return;
         }
         const std::string local = TakeText();
@@ -314,6 +320,10 @@ bool FTP_IsConnected(FTPConnection* connection) {
 
 void FTP_Close(Owned<FTPConnection>& connection) {
     connection = nullptr;
+}
+
+bool FTP_HasFile(FTPConnection* connection, std::string_view path) {
+    return IsClean(path) && Execute(connection, Command::Size, Counted(path));
 }
 
 Owned<FTPFile> FTP_OpenFile(FTPConnection* connection, std::string_view path) {

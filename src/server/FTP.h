@@ -26,6 +26,8 @@ Owned<FTPConnection> FTP_Connect(std::string_view host, std::string_view login, 
 bool FTP_IsConnected(FTPConnection* connection); // asks the server
 void FTP_Close(Owned<FTPConnection>& connection);
 
+bool FTP_HasFile(FTPConnection* connection, std::string_view path); // also one that can't be opened now
+
 // Null for a file that can't be opened, and while another one of the connection is open.
 Owned<FTPFile> FTP_OpenFile(FTPConnection* connection, std::string_view path);
 bool FTP_ReadFile(FTPFile* file, BytesOut buffer); // all of it, or FALSE; also when the transfer broke off

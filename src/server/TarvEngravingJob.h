@@ -12,6 +12,7 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -70,6 +71,7 @@ struct TarvEngraving {
     std::string host;
     std::string path;
     std::string sourceHost;
+    std::optional<bool> dataBeside; // the job file on the FTP server; unknown before the first data file
 };
 
 // All three answer FALSE once the job is cancelled. A pass of a wait yields with the caller's status record,

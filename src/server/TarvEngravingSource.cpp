@@ -5,6 +5,7 @@
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
 #include "containers/streams/InputStream.h"
+#include "production/FLDirs.h"
 #include "server/protocol/FVconfiguration.h"
 
 #include <algorithm>
@@ -106,6 +107,26 @@ Owned<InputStream> OpenAfterReconnecting(TarvEngraving& job, const std::string& 
     return again ? FTP_OpenFileStream(job.ftp, name) : nullptr;
 }
 
+Owned<InputStream> OpenByFTP(TarvEngraving& job, const std::string& name) {
+    Owned<InputStream> stream = FTP_OpenFileStream(job.ftp, name);
+    if (!stream && !FTP_IsConnected(job.ftp)) stream = OpenAfterReconnecting(job, name);
+    return stream;
+}
+
+// The data lie beside the job file, as on this machine, or where one that was copied alone says. The first
+// file decides for all: two editions must not be mixed.
+Owned<InputStream> OpenDataByFTP(TarvEngraving& job, std::int32_t qgfNumber, std::string& name) {
+    if (job.dataBeside.value_or(true)) {
+        name = FLDirs_GravDataFileName(job.path, ".qgf", qgfNumber);
+        Owned<InputStream> stream = OpenByFTP(job, name);
+        if (stream || FTP_HasFile(job.ftp, name)) job.dataBeside = true;
+        if (job.dataBeside || !FTP_IsConnected(job.ftp)) return stream; // a lost connection decides nothing
+    }
+    job.dataBeside = false;
+    FLNTF_GetQGFFilename(job.ruz, qgfNumber, name);
+    return OpenByFTP(job, name);
+}
+
 } // namespace
 
 bool TarvEngraving_OpenRuz(TarvEngraving& job) {
@@ -134,18 +155,15 @@ Owned<InputStream> TarvEngraving_OpenQgfCB(std::int32_t qgfNumber, void* context
         InputStream_SetLook(stream, LookOnline);
         Socket_GetConnectedHost(job.connection, name);
         uri = SPrintf_Format("socket://%s:4001", name);
+    } else if (job.source == TarvJobSource::FTP) {
+        stream = OpenDataByFTP(job, qgfNumber, name);
+        uri = SPrintf_Format("ftp://%s%s", job.host, name);
     } else {
         FLNTF_GetQGFFilename(job.ruz, qgfNumber, name);
-        if (job.source == TarvJobSource::FTP) {
-            stream = FTP_OpenFileStream(job.ftp, name);
-            if (!stream && !FTP_IsConnected(job.ftp)) stream = OpenAfterReconnecting(job, name);
-            uri = SPrintf_Format("ftp://%s%s", job.host, name);
-        } else {
-            ErrorLevel level;
-            if (const BFileIO file = BFileIO_Open(name, FileAccessMode::Read))
-                stream = InputStream_CreateFromFile(file, StreamFile::IsClosed);
-            uri = SPrintf_Format("file://%s", name);
-        }
+        ErrorLevel level;
+        if (const BFileIO file = BFileIO_Open(name, FileAccessMode::Read))
+            stream = InputStream_CreateFromFile(file, StreamFile::IsClosed);
+        uri = SPrintf_Format("file://%s", name);
     }
     if (stream)
         InputStream_SetSourceURI(stream, uri);

@@ -65,6 +65,35 @@ class Sources(unittest.TestCase):
             for job, since in ((third, 4), (second, 2), (first, 0)):
                 self.assertEqual(list(drum.compare(plant.passes()[since:since + 2], job, front_end.values)), [])
 
+    def test_a_copied_job_takes_the_data_beside_it(self):
+        """Or, when it has none, those of its original, but never some of both."""
+        def edition(lines):
+            job = build(noise(lines), areas=({},))
+            job.files *= 2
+            job.ruz.header.qgfCount = 2
+            job.ruz.header.Description = "plant:/original/two.ruz"
+            job.add_area(QGFNumber=2, positionX=1000.0)
+            return job.finish()
+
+        original, copy = edition(7), edition(9)
+        with Plant() as plant, FTPServer(plant.path("projects")) as server:
+            for job, folder in ((original, "original"), (copy, "copy")):
+                os.mkdir(plant.path("projects", folder))
+                _, first, second = job.save(plant.path("projects", folder, "two"))
+            self.assertTrue(plant.engrave_uri("//127.0.0.1/copy/two.ruz"))
+            self.assertEqual(plant.differences(copy), [])
+            retrieve = server.handler.ftp_RETR
+            server.handler.ftp_RETR = lambda client, path: (
+                client.respond("450 Busy.") if path == first else retrieve(client, path))
+            self.assertFalse(plant.engrave_uri("//127.0.0.1/copy/two.ruz"))
+            os.remove(first)
+            server.handler.ftp_RETR = retrieve
+            self.assertTrue(plant.engrave_uri("//127.0.0.1/copy/two.ruz"))
+            self.assertEqual(plant.differences(original, 2), [])
+            os.rename(second, first)
+            self.assertFalse(plant.engrave_uri("//127.0.0.1/copy/two.ruz"))
+            self.assertIn("FTP server 127.0.0.1: cannot open file: /copy/two_2.qgf", plant.front_end.errors())
+
     def test_an_ftp_server_that_has_no_patience(self):
         job = build(noise(100), areas=({}, {"QGFNumber": 1, "positionX": 2000.0}))
         job.ruz.header.Description = "plant:/two.ruz"
