@@ -39,8 +39,8 @@ class Layout:
         self.job, self.area = job, area
         self.qgf = job.files[area.QGFNumber - 1]
         header = job.ruz.header
-        if abs(header.ScaleX - 1) > 1e-7:
-            raise NotCovered("stretched lines")
+        if abs(header.ScaleX - 1) > 1e-7 and header.MultiChannel > 1:
+            raise NotCovered("stretched lines of several beams")
         if any(machine["multiBeamIntensityFac" + name] < 1 for name in ("Single1", "Single2", "Both1", "Both2")):
             raise NotCovered("beams that weaken their neighbours")
         self.spiral = header.AdvanceMode != BLOCK
@@ -51,7 +51,8 @@ class Layout:
 
     def _use_beams(self, number, machine):
         """Shares the lines out among the beams, in the pass of this number."""
-        header, self.advance = self.job.ruz.header, self.qgf.header.axialAdvance
+        header = self.job.ruz.header
+        self.advance = self.qgf.header.axialAdvance * header.ScaleX
         distance = machine["beamDistance"] if machine["beamDistance"] > 1e-8 else self.advance
         heads = 2 if header.ShiftedTrackRepeatMode else 1
         most = 8 // heads
@@ -110,10 +111,11 @@ class Layout:
         self.begin = dict(zip(sorted(self.order, key=lambda beam: beam // per_head), shifts))
 
     def _place_along(self):
-        header, area = self.job.ruz.header, self.area
+        header, area, gravure = self.job.ruz.header, self.area, self.qgf.header
         self.first = header.OffsetX + area.positionX
         if self.job.ruz.areas and area.mirrorX != header.MirrorX:
-            self.first += -area.width if header.MirrorX and area.imageMirrorX else area.width
+            width = area.width if header.ScaleX == 1 else gravure.lines * gravure.axialRepeat * self.advance
+            self.first += -width if header.MirrorX and area.imageMirrorX else width
         if self.spiral:     # the head has moved on when the line begins; jobs that run forwards lie there twice
             moved = self.turn * self.offset / self.pixels
             self.first += (0 if header.MirrorX else 2 * moved) - self.direction * moved

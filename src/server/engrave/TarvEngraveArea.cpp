@@ -70,7 +70,15 @@ void SetBeams(FLNTFParams& job, std::int32_t repeatIndex, std::int32_t repeatCou
     if (job.TrackRepeat < 2) job.TrackRepeatMode = FLTrackRepeatMode::Unknown;
 }
 
-void SetAreaEntry(FVengravingParams& params, const FLNTFHandle* ruz, double& focusOffset) {
+// On the cylinder. Some senders state the width of the data, others what the scale makes of it.
+double ScaledWidth(double width, const TarvQGF* qgf, double scale) {
+    const double data = TarvQGF_AxialPixel(qgf) * TarvQGF_AxialAdvance(qgf);
+    const bool isScaled = std::abs(width - data * scale) < std::abs(width - data);
+    return isScaled ? width : width * scale;
+}
+
+void SetAreaEntry(FVengravingParams& params, const TarvQGF* qgf, const FLNTFHandle* ruz,
+                  double& focusOffset) {
     FLNTFParams& job = params.job;
     const FLNTFAreaInfo info = FLNTF_GetArea(ruz, params.areaIndex + 1);
     FLNTFAreaParams entry;
@@ -80,8 +88,10 @@ void SetAreaEntry(FVengravingParams& params, const FLNTFHandle* ruz, double& foc
     params.mirrorImage = info.imageMirrorX;
     params.advancePosition = job.OffsetX + info.positionX;
     // The way back begins where the data end, in a mirrored job nearer to the origin.
-    if (entry.mirrorX != job.MirrorX)
-        params.advancePosition += job.MirrorX && info.imageMirrorX ? -entry.width : entry.width;
+    if (entry.mirrorX != job.MirrorX) {
+        const double width = ScaledWidth(entry.width, qgf, job.ScaleX);
+        params.advancePosition += job.MirrorX && info.imageMirrorX ? -width : width;
+    }
     params.circumferentialPosition = job.OffsetY + info.positionY;
     params.laserIntensity = entry.laserIntensFac * job.LaserIntensity;
     params.rotations = job.RotationSpeed + entry.rotationSpeedDelta;
@@ -110,7 +120,7 @@ void SetParameters(TarvEngraveArea& area, const FLNTFHandle* ruz) {
     SetBeams(params.job, params.repeatIndex, params.repeatCount);
     double focusOffset = 0;
     if (FLNTF_HasAreaDirectory(ruz)) {
-        SetAreaEntry(params, ruz, focusOffset);
+        SetAreaEntry(params, area.qgf, ruz, focusOffset);
     } else {
         SetQgfValues(params, area.qgf, focusOffset);
     }
