@@ -365,7 +365,7 @@ bool TarvEngraving_InterruptBetweenAreas(TarvEngraving& job) {
 void TarvEngraving_Resume(TarvEngraving* job) {
     if (!job || job->status != FVstatusCode::Suspended || job->resuming) return;
     TarvEngraving_LogMessage(FVmessageCategory::Info, 8, "Resuming engraving...");
-    Owned<TarvTask> task = TarvTask_CreateResumeEngraving(job->ruz);
+    Owned<TarvTask> task = TarvTask_CreateResumeEngraving(job->ruz, job->rotations);
     TarvTask_Start(task, job->machine);
     // Who asked has gone, or reads no more. The next front-end must not get the task.
     if (TarvTask_Status(task) == TarvTaskStatus::Created) return;

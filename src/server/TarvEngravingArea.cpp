@@ -157,6 +157,7 @@ bool Pass::Prepare() {
                                TarvEngraveArea_BeamCount(&area_), TarvEngraveArea_TwinHeadMode(&area_),
                                areaParams, parameters);
 
+    job_.rotations = areaParams.rotations;
     prepareTask_ = TarvTask_CreatePrepareEngraving(job_.ruz, areaParams, job_.areasStarted == 0);
     TarvTask_Start(prepareTask_, job_.machine);
     ++job_.areasStarted;

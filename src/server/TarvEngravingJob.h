@@ -50,6 +50,7 @@ struct TarvEngraving {
     std::uint32_t tracksSkipped = 0;
     std::uint32_t areaTracksDone = 0;
     std::uint32_t areasStarted = 0;
+    double rotations = 0; // of the drum, for the area that was prepared last
     double startTime = 0; // ms; 0: the board has not started yet
     double pauseStart = 0;
     double pausedTime = 0;

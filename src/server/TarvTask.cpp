@@ -133,9 +133,10 @@ Owned<TarvTask> TarvTask_CreatePauseEngraving(const FLNTFHandle* ruz, bool retur
     return Create(TarvTaskKind::PauseEngraving, ruz, Pause{returnFocus});
 }
 
-Owned<TarvTask> TarvTask_CreateResumeEngraving(const FLNTFHandle* ruz) {
+Owned<TarvTask> TarvTask_CreateResumeEngraving(const FLNTFHandle* ruz, double rotations) {
     Resume resume;
     FLNTF_GetParams(ruz, resume.job);
+    resume.job.RotationSpeed = rotations; // an area may have its own
     return Create(TarvTaskKind::ResumeEngraving, ruz, resume);
 }
 

@@ -37,7 +37,7 @@ struct TarvFollowUp {
 };
 Owned<TarvTask> TarvTask_CreateFollowUpEngraving(const FLNTFHandle* ruz, const TarvFollowUp& followUp);
 Owned<TarvTask> TarvTask_CreatePauseEngraving(const FLNTFHandle* ruz, bool returnFocus);
-Owned<TarvTask> TarvTask_CreateResumeEngraving(const FLNTFHandle* ruz);
+Owned<TarvTask> TarvTask_CreateResumeEngraving(const FLNTFHandle* ruz, double rotations);
 Owned<TarvTask> TarvTask_CreateCleanExhauster(const FLNTFHandle* ruz);
 void TarvTask_Destroy(Owned<TarvTask>& task);
 

@@ -55,6 +55,18 @@ class Machine(unittest.TestCase):
         self.assertTrue(self.plant.finish())
         self.assertEqual(self.plant.differences(job), [])
 
+    def test_a_resumed_area_turns_as_fast_as_before(self):
+        self.start_plant()
+        job = build(noise(5), areas=({"rotationSpeedDelta": -200.0, "interruptMode": 1}, {"interruptMode": 1}))
+        self.front_end.start_job(job.stream())
+        for _ in job.ruz.areas:
+            self.plant.wait_for_state("suspended")
+            self.front_end.send("resumeEngraving")
+            self.plant.wait(lambda: self.front_end.state() != "suspended")
+        self.assertTrue(self.plant.finish())
+        for task in ("prepareEngraving", "resumeEngraving"):
+            self.assertEqual([parameters["rotations"] for parameters in self.tasks(task)], [400.0, 600.0])
+
     def test_a_pause_in_the_last_rotation_of_an_area(self):
         """An area has eleven tracks, the first one to get up to speed."""
         for simulated in (False, True):
