@@ -4,13 +4,7 @@
 
 std::uint64_t getNowInMicroSec() {
     using namespace std::chrono;
-    return duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
-}
-
-std::uint64_t timer::duration_us() {
-    const std::uint64_t now = getNowInMicroSec();
-    if (now < start_) start_ = now;
-    return now - start_;
+    return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
 void RateCalc::add(unsigned long bytes) {

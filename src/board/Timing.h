@@ -1,18 +1,17 @@
-// The wall clock in microseconds, and what the board driver measures with it.
+// A clock that nobody sets, and what the board driver measures with it.
 #pragma once
 
 #include <cstdint>
 #include <deque>
 
-std::uint64_t getNowInMicroSec(); // since 1970
+std::uint64_t getNowInMicroSec();
 
-// A stopwatch. When the clock is set back it starts again rather than show a huge time.
 class timer {
 public:
     timer() : start_(getNowInMicroSec()) {}
 
-    std::uint64_t duration_us();
-    std::uint64_t duration_ms() { return duration_us() / 1000; }
+    std::uint64_t duration_us() const { return getNowInMicroSec() - start_; }
+    std::uint64_t duration_ms() const { return duration_us() / 1000; }
 
 private:
     std::uint64_t start_;

@@ -15,6 +15,7 @@
 #include "server/protocol/FVrequest.h"
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -26,8 +27,8 @@ struct TarvBoxServerState {
     Owned<TarvEngraving> engraving; // the one job, or none
 
     FVdriveSet runningCalibrations;
-    FVdriveSet changedCalibrations;                   // their status has to be read afresh
-    std::array<std::int64_t, 3> calibrationTimeout{}; // by drive; microseconds since 1970
+    FVdriveSet changedCalibrations; // their status has to be read afresh
+    std::array<std::chrono::steady_clock::time_point, 3> calibrationTimeout{}; // by drive
     std::array<std::uint32_t, 3> calibrationRetries{};
     bool machineInitialized = false; // since the first "calibrate"
 
@@ -71,7 +72,7 @@ void TarvBoxServer_LogMessage(FVmessageCategory category, std::uint32_t number, 
 
 // Reference runs: started here, watched by the yield procedure while they run.
 void TarvBoxServer_Calibrate(FVdriveSet drives, bool force, bool retry);
-std::int64_t TarvBoxServer_CalibrationTimeout(FVdrive drive);
+std::chrono::steady_clock::time_point TarvBoxServer_CalibrationTimeout(FVdrive drive);
 void TarvBoxServer_CheckAdvanceCalibration(FVmachineStatus& status);
 void TarvBoxServer_CheckFocusCalibration(FVmachineStatus& status);
 

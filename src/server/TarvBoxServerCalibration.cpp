@@ -125,7 +125,7 @@ void Check(const Drive& drive, FVmachineStatus& record) {
     const DriveStatus status = StatusOf(drive, record.box);
 
     if (!status.calibrated && status.state == driveReference) {
-        if (Utility_CurrentTimeMicros() <= server.calibrationTimeout[index] || !drive.reset(server.box))
+        if (std::chrono::steady_clock::now() <= server.calibrationTimeout[index] || !drive.reset(server.box))
             return;
         server.changedCalibrations.add(drive.drive); // the next check finds it uncalibrated
         TarvBoxServer_LogMessage(FVmessageCategory::Error, drive.timeoutNumber, drive.timeout);
@@ -166,14 +166,14 @@ void TarvBoxServer_Calibrate(FVdriveSet drives, bool force, bool retry) {
         if (drives.has(drive->drive)) Start(*drive, force, retry);
 }
 
-std::int64_t TarvBoxServer_CalibrationTimeout(FVdrive drive) {
-    if (drive == FVdrive::Roller) return 0;
+std::chrono::steady_clock::time_point TarvBoxServer_CalibrationTimeout(FVdrive drive) {
+    if (drive == FVdrive::Roller) return {};
     FVstepperConfig stepper;
     (drive == FVdrive::Advance ? advance : focus).stepper(stepper);
     const std::int64_t longest =
         std::int64_t{stepper.active_time + stepper.min_inactive_time} * stepper.max_steps +
         std::int64_t{stepper.active_time + stepper.max_inactive_time} * stepper.max_steps_from_INI0;
-    return Utility_CurrentTimeMicros() + longest + longest / 10;
+    return std::chrono::steady_clock::now() + std::chrono::microseconds(longest + longest / 10);
 }
 
 void TarvBoxServer_CheckAdvanceCalibration(FVmachineStatus& status) {

@@ -1,12 +1,12 @@
 #include "server/TarvDataService.h"
 
-#include "base/process/Utility.h"
 #include "ipc/Socket.h"
 #include "server/protocol/FVlog.h"
 #include "server/protocol/FVmessage.h"
 #include "server/ruz/FLNTF.h"
 
 #include <algorithm>
+#include <chrono>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -18,7 +18,7 @@ constexpr std::size_t mostSenders = 16;
 struct Sender {
     Owned<SocketConnection> connection;
     std::string ruz; // as much as has arrived
-    std::int64_t lastHeard = 0;
+    std::chrono::steady_clock::time_point lastHeard;
 };
 
 } // namespace
@@ -44,7 +44,7 @@ void Drop(Sender& sender, std::uint32_t number, std::string_view reason) {
 
 void Accept(TarvDataService& service) {
     while (Owned<SocketConnection> connection = Socket_AcceptConn(*service.service)) {
-        service.senders.push_back({std::move(connection), {}, Utility_CurrentTimeMicros()});
+        service.senders.push_back({std::move(connection), {}, std::chrono::steady_clock::now()});
         if (service.senders.size() <= mostSenders) continue;
         const auto silent = std::ranges::min_element(service.senders, {}, &Sender::lastHeard);
         Drop(*silent, 1, "others are waiting");
@@ -63,7 +63,7 @@ bool Collect(Sender& sender) {
         bool done = true;
         sender.ruz.resize(held + count);
         Socket_ReadData(*sender.connection, BytesOut(sender.ruz.data() + held, count), done);
-        sender.lastHeard = Utility_CurrentTimeMicros();
+        sender.lastHeard = std::chrono::steady_clock::now();
     }
 }
 
@@ -112,7 +112,7 @@ void TarvDataService_DropWaiting(TarvDataService* service, std::string_view reas
     };
     // All are taken before the first is closed: a sender that comes back at once must not keep this going.
     while (Owned<SocketConnection> connection = Socket_AcceptConn(*service->service))
-        service->senders.push_back({std::move(connection), {}, 0});
+        service->senders.push_back({std::move(connection), {}, {}});
     for (Sender& sender : std::exchange(service->senders, {})) drop(std::move(sender.connection));
 }
 

@@ -27,7 +27,7 @@ bool RunTask(TarvEngraving& job, Owned<TarvTask> task) {
 }
 
 void PauseMachine(TarvEngraving& job, bool external) {
-    job.pauseStart = Utility_GetCurrentTimeMillis();
+    job.pauseStart = TarvEngraving::Clock::now();
     FLNTFParams params;
     FLNTF_GetParams(job.ruz, params);
     const bool returnFocus = !external && params.layer.layerCount >= 2 && params.layer.returnFocusOnInterrupt;
@@ -377,8 +377,7 @@ void TarvEngraving_Resume(TarvEngraving* job) {
         TarvEngraving_LogBoxError(*job);
         return;
     }
-    job->pausedTime += Utility_GetCurrentTimeMillis() - job->pauseStart;
-    job->pauseStart = 0;
+    job->pausedTime += TarvEngraving::Clock::now() - job->pauseStart;
     job->boardPaused = false;
     job->status = FVstatusCode::Running;
 }
@@ -402,7 +401,7 @@ void TarvEngraving_CheckInterruptAfterTrack(TarvEngraving& job, std::int32_t& co
 
 bool TarvEngraving_Yield(TarvEngraving& job, FVmachineStatus& status) {
     job.yield(status);
-    job.lastYield = std::chrono::steady_clock::now();
+    job.lastYield = TarvEngraving::Clock::now();
     return job.cancelMode == TarvCancelMode::None;
 }
 
@@ -435,11 +434,10 @@ void TarvEngraving_GetStatus(TarvEngraving* job, FVengravingStatus& status) {
         return;
     }
     double elapsed = 0; // seconds
-    if (job->startTime != 0 &&
-        (job->status == FVstatusCode::Suspended || job->status == FVstatusCode::Running)) {
+    if (job->startTime && (job->status == FVstatusCode::Suspended || job->status == FVstatusCode::Running)) {
         const bool running = job->status == FVstatusCode::Running;
-        const double until = running ? Utility_GetCurrentTimeMillis() : job->pauseStart;
-        elapsed = (until - job->startTime - job->pausedTime) / 1000.0;
+        const auto until = running ? TarvEngraving::Clock::now() : job->pauseStart;
+        elapsed = std::chrono::duration<double>(until - *job->startTime - job->pausedTime).count();
     }
     const std::int64_t total = std::int64_t{job->tracksToEngrave} - job->tracksSkipped;
     const std::int64_t engraved = std::int64_t{job->areaTracksDone} + job->tracksDone - job->tracksSkipped;

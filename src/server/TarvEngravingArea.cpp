@@ -276,7 +276,7 @@ bool Pass::Start() {
     }
     job_.fill.started = true;
     job_.status = FVstatusCode::Running;
-    if (job_.startTime == 0) job_.startTime = Utility_GetCurrentTimeMillis();
+    if (!job_.startTime) job_.startTime = TarvEngraving::Clock::now();
     if (!debugImage_.empty())
         TarvEngraving_LogMessage(FVmessageCategory::Info, 17, "Writing engraving data to file %s",
                                  DirAcces_GetMachineName() + ":" + debugImage_);
@@ -351,9 +351,9 @@ void Pass::Finish(bool engraved) {
 void Pass::StartCleaning() {
     if (!TarvEngraveArea_CleanExhauster(&area_) && !FVconfiguration_AlwaysCleanExhauster()) return;
     if (FVconfiguration_CleanExhausterTimeout() <= 0) return;
-    const double now = Utility_GetCurrentTimeMillis();
-    const std::int32_t lag = FVconfiguration_MinCleanExhausterTimeLag();
-    if (lag != 0 && now - sequence_.cleanTime <= lag) return;
+    const auto now = TarvEngraving::Clock::now();
+    const std::chrono::milliseconds lag(FVconfiguration_MinCleanExhausterTimeLag());
+    if (lag.count() != 0 && sequence_.cleanTime && now - *sequence_.cleanTime <= lag) return;
     sequence_.cleanTask = TarvTask_CreateCleanExhauster(job_.ruz);
     TarvTask_Start(sequence_.cleanTask, job_.machine);
     sequence_.cleanTime = now;

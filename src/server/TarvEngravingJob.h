@@ -39,6 +39,8 @@ struct TarvBoardFill {
 };
 
 struct TarvEngraving {
+    using Clock = std::chrono::steady_clock; // for all durations: the wall clock may be set meanwhile
+
     Owned<FLNTFHandle> ruz;
     Owned<FVmessage> message; // why the job could not be opened
     FVengravingStatus engravingStatus;
@@ -50,15 +52,15 @@ struct TarvEngraving {
     std::uint32_t tracksSkipped = 0;
     std::uint32_t areaTracksDone = 0;
     std::uint32_t areasStarted = 0;
-    double rotations = 0; // of the drum, for the area that was prepared last
-    double startTime = 0; // ms; 0: the board has not started yet
-    double pauseStart = 0;
-    double pausedTime = 0;
+    double rotations = 0;                       // of the drum, for the area that was prepared last
+    std::optional<Clock::time_point> startTime; // of the board
+    Clock::time_point pauseStart;
+    Clock::duration pausedTime{};
 
     TarvBox* box = nullptr; // from Engrave on
     FVmachine* machine = nullptr;
     FVyield yield = nullptr;
-    std::chrono::steady_clock::time_point lastYield;
+    Clock::time_point lastYield;
     TarvBoardFill fill;
     bool boardPaused = false; // Pause has paused the board, too, and Resume has to resume it
     bool resuming = false;    // a Resume is waiting for the machine
@@ -113,7 +115,7 @@ void TarvEngraving_LogDebugMessage(std::string_view text, std::int32_t value);
 struct TarvAreaSequence {
     Owned<TarvEngraveArea> opened = {}; // the first one of an online job, until it is engraved
     Owned<TarvTask> cleanTask = {};     // the exhauster; the board waits for it before it starts again
-    double cleanTime = 0;               // ms
+    std::optional<TarvEngraving::Clock::time_point> cleanTime = {};
     std::int32_t interruptCounter = 0;
 };
 // Null, with the reason in the log, when its data can't be engraved.

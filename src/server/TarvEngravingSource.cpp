@@ -41,8 +41,7 @@ constexpr std::int32_t passTime = 10; // ms
 bool WaitForSender(void* context, std::size_t count, std::int32_t& millisecondsLeft) {
     const TarvEngraving& job = *static_cast<TarvEngraving*>(context);
     while (millisecondsLeft >= 0 && job.cancelMode == TarvCancelMode::None) {
-        const bool due =
-            std::chrono::steady_clock::now() - job.lastYield >= std::chrono::milliseconds(passTime);
+        const bool due = TarvEngraving::Clock::now() - job.lastYield >= std::chrono::milliseconds(passTime);
         if (due && !WaitForData(context)) break;
         const std::int32_t pass = std::min(millisecondsLeft, passTime);
         std::int32_t left = pass;

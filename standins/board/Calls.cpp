@@ -13,6 +13,7 @@
 #include <string_view>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/time.h>
 #include <unistd.h>
 #include <utility>
 
@@ -216,13 +217,20 @@ TAKEN_OVER int close(int file) {
     return static_cast<int>(syscall(SYS_close, file));
 }
 
-// The clock that can be stepped.
+// The clock that can be stepped, under both names.
 TAKEN_OVER int clock_gettime(clockid_t clock, struct timespec* time) noexcept {
     const ClockFunction next = nextClock.load(std::memory_order_relaxed);
     const int result =
         next != nullptr ? next(clock, time) : static_cast<int>(syscall(SYS_clock_gettime, clock, time));
     if (result == 0 && clock == CLOCK_REALTIME) time->tv_sec += clockOffset.load(std::memory_order_relaxed);
     return result;
+}
+
+TAKEN_OVER int gettimeofday(struct timeval* time, void*) noexcept {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    *time = {now.tv_sec, now.tv_nsec / 1000};
+    return 0;
 }
 
 TAKEN_OVER void emulated_board_restart() {

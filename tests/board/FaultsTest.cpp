@@ -67,6 +67,13 @@ TEST_F(BoardTest, AnEngravingThatHasAllItsDataOutlivesTheClosing) {
     EXPECT_EQ(commands().back().code, 0x306u);
 }
 
+TEST_F(BoardTest, TheClockIsSetWhileTheBoardIsAtWork) {
+    powerOn({{"LATE", "1"}});
+    fault("clock:any:*5:3600");
+    EXPECT_EQ(engrave(rotations), "");
+    EXPECT_EQ(burnt(), numbersTo(rotations));
+}
+
 // Whichever single transfer fails: no rotation comes twice, none is missing from an engraving that is
 // reported as whole, and the next engraving works.
 TEST_F(BoardTest, AnySingleTransferMayFail) {

@@ -143,6 +143,18 @@ class Machine(unittest.TestCase):
                 self.assertEqual(len(self.tasks("cleanExhauster")), cleanings)
                 self.assertEqual(self.plant.differences(job, since), [])
 
+    def test_a_clock_that_is_set(self):
+        """A day on while the advance looks for its origin, or back between two areas."""
+        with Plant(speed=1, environment={"EMULATED_BOARD_FAULTS": "clock:0x504:1:86400"}):
+            pass        # it was calibrated
+        self.start_plant(environment={"EMULATED_BOARD_FAULTS": "clock:0x302:2:-86400"})
+        job = build(noise(5), areas=[{"positionX": 500.0 * number, "cleanExhauster": True} for number in range(3)])
+        for lag, cleanings in ((1, 3), (2**31 - 1, 1)):     # ms; longer than the computer has run
+            self.requests.clear()
+            self.plant.configure(cleanExhausterTimeout=1000, minCleanExhausterTimeLag=lag)
+            self.assertTrue(self.plant.engrave(job))
+            self.assertEqual(len(self.tasks("cleanExhauster")), cleanings)
+
     def test_a_task_that_fails_ends_the_job(self):
         self.start_plant(rpm=60)
         job = build(noise(200), areas=({"cleanExhauster": True}, {"positionX": 2500.0}))
