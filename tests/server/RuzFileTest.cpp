@@ -314,6 +314,49 @@ TEST(RuzFile, GoesOverAConnection) {
     EXPECT_EQ(FLNTF_error, ntfNotConnected);
 }
 
+TEST(RuzFile, IsSentAsItIsSaved) {
+    const std::uint16_t port = FreePort();
+    auto service = Socket_SetupService(port, 4096);
+    Peer peer(port);
+    ASSERT_TRUE(Socket_WaitForRequests(*service, 60000));
+    auto connection = Socket_AcceptConn(*service);
+
+    auto ruz = FLNTF_Create("sent", 50000);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    FLNTF_SetParams(ruz, params);
+    FLNTFAreaParams area;
+    area.engraveKindSet.add(FLEngraveKind::Kind3D);
+    std::string name, message;
+    FLNTF_AddQGF(ruz, name, area);
+    FLNTF_WriteOnSocket(ruz, connection);
+    EXPECT_EQ(FLNTF_error, ntfNone);
+    ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+    const std::string saved = job::load("sent.ruz");
+    EXPECT_GT(saved.size(), FLNTF_headerSize);
+
+    const ErrorLevel level; // nothing else is sent
+    params.LaserGradation = "missing.grd";
+    FLNTF_SetParams(ruz, params);
+    FLNTF_WriteOnSocket(ruz, connection);
+    EXPECT_EQ(FLNTF_error, ntfGradation);
+    params.layer.firstLayer = 3;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_WriteOnSocket(ruz, connection);
+    EXPECT_EQ(FLNTF_error, ntfWriteError);
+    Socket_CloseConn(connection);
+    EXPECT_TRUE(peer.receive(2 * saved.size()) == saved);
+
+    // A job that was only read keeps its areas also where it could do without.
+    std::string read = plainJob();
+    setInt(read, 353, 1);
+    setInt(read, 357, FLNTF_headerSize);
+    read.resize(FLNTF_headerSize + 20);
+    setInt(read, FLNTF_headerSize, 1);
+    EXPECT_EQ(rewritten(FLNTF_OpenFromBytes(read)).size(), read.size());
+}
+
 TEST(RuzFile, SurvivesDamage) {
     const ErrorLevel level;
     std::mt19937 noise(1);

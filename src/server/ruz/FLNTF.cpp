@@ -4,7 +4,6 @@
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "containers/streams/InputStream.h"
-#include "containers/streams/OutputStream.h"
 
 #include <algorithm>
 #include <cmath>
@@ -162,14 +161,6 @@ void FLNTF_Destroy(Owned<FLNTFHandle>& ruz, bool removeFile) {
     const std::string name = ruz && removeFile ? ruz->name : "";
     ruz = nullptr;
     if (!name.empty()) DirAcces_RemoveFile(name);
-}
-
-void FLNTF_WriteOnSocket(FLNTFHandle* ruz, SocketConnection* connection) {
-    FLNTF_error = ntfNone;
-    auto stream = OutputStream_CreateFromSocket(connection);
-    if (!stream) return FLNTF_Error(ntfNotConnected);
-    const bool written = FLNTF_WriteHeader(ruz, stream);
-    if (!OutputStream_Destroy(stream) && written) FLNTF_Error(ntfWriteError);
 }
 
 // ---- Kinds of jobs -------------------------------------------------------------------------------

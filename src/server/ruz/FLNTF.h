@@ -193,7 +193,7 @@ Owned<FLNTFHandle> FLNTF_OpenFromBytes(BytesIn ruz);
 void FLNTF_Close(Owned<FLNTFHandle>& ruz);
 void FLNTF_Destroy(Owned<FLNTFHandle>& ruz, bool removeFile);
 bool FLNTF_Save(FLNTFHandle* ruz, TextOut message);
-void FLNTF_WriteOnSocket(FLNTFHandle* ruz, SocketConnection* connection);
+void FLNTF_WriteOnSocket(FLNTFHandle* ruz, SocketConnection* connection); // as it would be saved
 
 // The whole RUZ, header and directories.
 bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream);

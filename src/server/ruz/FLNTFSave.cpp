@@ -67,6 +67,20 @@ bool FLNTF_Save(FLNTFHandle* ruz, TextOut message) {
     return saved;
 }
 
+void FLNTF_WriteOnSocket(FLNTFHandle* ruz, SocketConnection* connection) {
+    FLNTF_error = ntfNone;
+    auto stream = OutputStream_CreateFromSocket(connection);
+    if (!stream) return FLNTF_Error(ntfNotConnected);
+    std::string message;
+    if (ruz && ruz->writable && ruz->modified && !Normalize(*ruz, message)) {
+        if (FLNTF_error == ntfTooManyAreas) return; // is raised already
+        Messages_SupplyAdditionalInfo(message);
+        return FLNTF_Error(FLNTF_error == ntfGradation ? ntfGradation : ntfWriteError);
+    }
+    const bool written = FLNTF_WriteHeader(ruz, stream);
+    if (!OutputStream_Destroy(stream) && written) FLNTF_Error(ntfWriteError);
+}
+
 void FLNTF_Close(Owned<FLNTFHandle>& ruz) {
     FLNTF_error = ntfNone;
     if (!ruz) return;
