@@ -6,6 +6,7 @@
 #include "server/ruz/FLNTFHandle.h"
 
 #include <csignal>
+#include <functional>
 #include <sys/resource.h>
 
 namespace fs = std::filesystem;
@@ -302,6 +303,52 @@ TEST(RuzJob, TakesAnotherAreaBehindItsLayers) {
         FLNTF_Close(ruz);
         ruz = FLNTF_Open("grown", FLNTFAccess::Change);
         EXPECT_EQ(orderOf(ruz), expected);
+    }
+}
+
+TEST(RuzJob, CanBeChangedLaterOrSaysSo) {
+    std::string name;
+    auto ruz = FLNTF_Create("later", 50000);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("later", FLNTFAccess::Change);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    EXPECT_EQ(name, "later_1.qgf");
+    FLNTF_Close(ruz);
+
+    // Its only area is that of the file, which the job doesn't hold.
+    ruz = FLNTF_Open("later", FLNTFAccess::Change);
+    const std::function<void()> changes[] = {
+        [&] { FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D)); },
+        [&] { FLNTF_AddArea(ruz, 1, area(FLEngraveKind::Kind2D)); },
+        [&] { FLNTF_SetAllAreaOptions(ruz, {}); },
+    };
+    for (const auto& change : changes) {
+        ErrorLevel level;
+        FLNTF_error = ntfNone;
+        change();
+        EXPECT_EQ(FLNTF_error, ntfNoHandle);
+        EXPECT_TRUE(level.Catch());
+    }
+    FLNTF_ResetQGFsAndAreas(ruz);
+    FLNTF_Close(ruz);
+    EXPECT_EQ(FLNTF_QGFCount(FLNTF_Open("later", FLNTFAccess::Read)), 0);
+
+    // A width is that of all layers.
+    ruz = FLNTF_Create("wide", 50000);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("wide", FLNTFAccess::Change);
+    FLNTF_SetCurrentAreaWidth(ruz, 3);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("wide", FLNTFAccess::Read);
+    for (std::int32_t i = 1; i <= 2; ++i) {
+        FLNTFAreaParams copy;
+        FLNTF_GetAreaParams(ruz, i, copy);
+        EXPECT_EQ(copy.width, 30000);
     }
 }
 

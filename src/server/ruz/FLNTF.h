@@ -253,7 +253,8 @@ std::int32_t FLNTF_FindLastJobArea(const FLNTFHandle* ruz, std::int32_t areaNumb
 // FALSE, and the identity, when there is no such entry.
 bool FLNTF_GetLutEntry(const FLNTFHandle* ruz, std::int32_t lutNumber, FLNTFLut& lut);
 
-// Building a job. AddQGF gives the name under which the QGF data have to be stored.
+// Building a job. AddQGF gives the name under which the QGF data have to be stored. One that was saved
+// without an area directory takes neither areas nor options: error 1.
 void FLNTF_AddQGFAndTracks(FLNTFHandle* ruz, std::int32_t tracks, TextOut fileName,
                            const FLNTFAreaParams& params);
 void FLNTF_AddQGF(FLNTFHandle* ruz, TextOut fileName, const FLNTFAreaParams& params);
@@ -264,6 +265,8 @@ void FLNTF_SetCurrentAreaWidth(FLNTFHandle* ruz, double width);   // of the last
 void FLNTF_CorrectCurrentAreaWidth(FLNTFHandle* ruz, std::int32_t tracks, double width);
 Owned<FLNTFArea> FLNTF_RebuildArea(const FLNTFHandle* ruz,
                                    std::int32_t qgfNumber); // from the QGF file's header
+
+// A job with one area for each QGF file, which needs no area directory, is saved without its areas' options.
 void FLNTF_SetAreaOpts(const FLNTFHandle* ruz, FLNTFArea* area, const FLNTFAreaOptions& options);
 void FLNTF_SetAllAreaOptions(FLNTFHandle* ruz, const FLNTFAreaOptions& options);
 void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaOptions& options);

@@ -12,11 +12,11 @@ constexpr double areaUnits = 10000.0; // in one unit of a width that callers pas
 // Can this job get another area, and has it the room for it?
 bool ReadyForArea(const FLNTFHandle* ruz) {
     FLNTF_error = ntfNone;
-    if (!ruz) {
+    if (ruz && !ruz->writable) return false;
+    if (!ruz || !ruz->areaDir) {
         FLNTF_Error(ntfNoHandle);
         return false;
     }
-    if (!ruz->writable || !ruz->areaDir) return false;
     if (ruz->areaCount < FLNTF_maxAreas) return true;
     FLNTF_Error(ntfTooManyAreas);
     return false;
@@ -233,6 +233,7 @@ void FLNTF_ResetQGFsAndAreas(FLNTFHandle* ruz) {
     ruz->areaDirOffset = FLNTF_headerSize;
     ruz->engraveKindSet = {};
     ruz->engravingWidth = 0;
+    NoteChangedAreas(*ruz);
 }
 
 void FLNTF_SetCurrentJobId(FLNTFHandle* ruz, std::int32_t jobId) {
@@ -242,8 +243,12 @@ void FLNTF_SetCurrentJobId(FLNTFHandle* ruz, std::int32_t jobId) {
 
 void FLNTF_SetCurrentAreaWidth(FLNTFHandle* ruz, double width) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
-    FLNTFArea* area = ruz->writable ? FLNTF_AreaAt(*ruz, ruz->areaCount) : nullptr;
-    if (area) area->params.width = width * areaUnits;
+    if (!ruz->writable) return;
+    if (FLNTF_IsExpanded(*ruz)) FLNTF_ResetLayerRepeats(ruz); // the width is that of all layers
+    FLNTFArea* area = FLNTF_AreaAt(*ruz, ruz->areaCount);
+    if (!area) return;
+    area->params.width = width * areaUnits;
+    ruz->modified = true;
 }
 
 void FLNTF_CorrectCurrentAreaWidth(FLNTFHandle* ruz, std::int32_t tracks, double width) {
@@ -276,6 +281,7 @@ void FLNTF_SetAreaOpts(const FLNTFHandle* ruz, FLNTFArea* area, const FLNTFAreaO
 void FLNTF_SetAllAreaOptions(FLNTFHandle* ruz, const FLNTFAreaOptions& options) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
+    if (!ruz->areaDir) return FLNTF_Error(ntfNoHandle);
     for (std::int32_t i = 1; i <= ruz->areaCount; ++i) FLNTF_SetAreaOpts(ruz, FLNTF_AreaAt(*ruz, i), options);
     NoteChangedAreas(*ruz);
 }

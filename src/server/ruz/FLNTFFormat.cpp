@@ -360,6 +360,8 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
         if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
         const bool layersToCome = FLNTF_HasLayers(ruz) && !FLNTF_AnyArea(*ruz, InLayers);
         ruz->keepsAreas = !layersToCome;
+    } else if (ruz->writable && ruz->areaCount == 0) {
+        ruz->areaDir = FLNTF_CreateAreaDir(); // an empty job can still be filled
     }
     ruz->tracksToEngrave = forms.tracks;
     ruz->tracksToEngrave = FLNTF_CalcUnlayeredTracksToEngrave(ruz);
