@@ -271,10 +271,13 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
         EXPECT_FALSE(directories("kept.ruz") == saved);
     }
 
-    // Others write areas also where the job could do without.
+    // Others write areas also where the job could do without, and leave out its layers.
     std::string name;
     auto ruz = FLNTF_Create("needless", 50000);
-    FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D, 4000));
+    FLNTFAreaParams deep = area(FLEngraveKind::Kind2D, 4000);
+    deep.focusOffset = 5;
+    FLNTF_AddQGFAndTracks(ruz, 10, name, deep);
+    ruz->params.layer.layerCount = 1;
     ruz->keepsAreas = true;
     FLNTF_Close(ruz);
     const std::string saved = directories("needless.ruz");

@@ -262,10 +262,6 @@ bool DecodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
     return true;
 }
 
-bool InLayers(const FLNTFArea& area) {
-    return area.Layers.layerCount > 0;
-}
-
 // Under the name of its ".ruz" a batch looks like any other job, but its areas have layers of their own.
 bool IsBatch(const FLNTFHandle& ruz) {
     bool later = false; // the first layers of other jobs all stand in front
@@ -358,8 +354,8 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
     if (ruz->areaDirOffset > 0) {
         if (!FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
         if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
-        const bool layersToCome = FLNTF_HasLayers(ruz) && !FLNTF_AnyArea(*ruz, InLayers);
-        ruz->keepsAreas = !layersToCome;
+        // Where tables are missing, nobody has put the job in order yet: its layers may be missing, too.
+        ruz->keepsAreas = ruz->lutDirOffset > 0 || !FLNTF_UseLutDir(ruz);
     } else if (ruz->writable && ruz->areaCount == 0) {
         ruz->areaDir = FLNTF_CreateAreaDir(); // an empty job can still be filled
     }
@@ -387,7 +383,8 @@ bool FLNTF_ReadAreaDir(FLNTFHandle* ruz, InputStream* stream) {
 
 bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream) {
     ruz->lutDir = std::make_unique<std::vector<FLNTFLutEntry>>();
-    const bool layers = FLNTF_HasLayers(ruz) || (ruz->writable && FLNTF_AnyArea(*ruz, InLayers));
+    const auto inLayers = [](const FLNTFArea& area) { return area.Layers.layerCount > 0; };
+    const bool layers = FLNTF_HasLayers(ruz) || (ruz->writable && FLNTF_AnyArea(*ruz, inLayers));
     std::array<std::byte, lutEntrySize> buffer;
     for (std::int32_t i = 0; i < ruz->lutCount; ++i) {
         if (!InputStream_Read(stream, buffer)) return false;
