@@ -25,6 +25,7 @@ public:
     long write(std::uint64_t address, const void* data, std::size_t size);
 
     void add(const Fault& fault);
+    void release(bool priority) { fifos_[priority].heldUntil = fifos_[priority].fullUntil = {}; }
     // From now on each command is carried out late, by a time of its own.
     void takeTime(std::uint32_t seed) { lateness_.emplace(seed); }
     std::size_t takeCommands(EmulatedBoardCommand* commands, std::size_t capacity);

@@ -247,6 +247,10 @@ TAKEN_OVER int emulated_board_fault(const char* text) {
     return 1;
 }
 
+TAKEN_OVER void emulated_board_release(int priority) {
+    if (TheBoard() != nullptr) board->release(priority != 0);
+}
+
 TAKEN_OVER std::size_t emulated_board_commands(EmulatedBoardCommand* commands, std::size_t capacity) {
     return TheBoard() == nullptr ? 0 : board->takeCommands(commands, capacity);
 }

@@ -55,6 +55,9 @@ void emulated_board_restart(void);
 /* Adds one fault. Returns 0 when it cannot be read. */
 int emulated_board_fault(const char* fault);
 
+/* Ends a delay or lack of room on one of the input FIFOs before its time. */
+void emulated_board_release(int priority);
+
 /* Takes the oldest commands that were carried out since the last call, and returns their number. The
  * board remembers the last 100,000. */
 size_t emulated_board_commands(struct EmulatedBoardCommand* commands, size_t capacity);

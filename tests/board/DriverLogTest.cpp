@@ -64,10 +64,12 @@ TEST(DriverLog, RotatesAndKeepsTenArchives) {
     std::filesystem::create_directory("logs");
     logging_prepare("logs/log", 1, 10, {});
     const std::string text(100000, 'x');
-    for (int i = 0; i < 150; ++i) logging_inf("xdma", text.c_str());
-    // They are packed in the background.
-    for (int i = 0; i < 500 && archives().second > 1; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    // They are packed in the background, and by that one may outlive its removal until the next.
+    for (int i = 0; i < 150 || (i < 300 && archives().first > 10); ++i) {
+        logging_inf("xdma", text.c_str());
+        for (int j = 0; j < 500 && archives().second > 1; ++j)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     const auto [packed, others] = archives();
     EXPECT_EQ(others, 1);
     EXPECT_GE(packed, 8); // one that is still being packed counts twice

@@ -127,8 +127,9 @@ TEST_F(BoardTest, StopsAreCarriedOutInSpiteOfEarlierFailures) {
 }
 
 TEST_F(BoardTest, WhatADriveRefusesFailsNoOtherCall) {
-    tarv_axialMove(board, 100000, false, &ok);
-    tarv_axialMove(board, 100000, false, &ok);
+    tarv_axialMove(board, 1000000000, false, &ok); // takes a minute
+    tarv_axialMove(board, 100, false, &ok);
+    tarv_axialStop(board, false, &ok);
     fault("refuse:0x504:1:0xC000");
     tarv_focusReference(board, &ok);
     EXPECT_EQ(engrave(rotations), "");
@@ -147,13 +148,14 @@ TEST_F(BoardTest, NoMoveRunsBehindAnEmergencyStop) {
     powerOn({{"SPEED", "1"}});
     for (const bool full : {false, true}) {
         SCOPED_TRACE(full);
-        fault("delay:0x605:1:300");
+        fault("delay:0x605:1:600000");
         tarv_axialMove(board, 100000, false, &ok);
         for (int i = 0; full && i < 63; ++i) tarv_setFocusSignalPolarities(board, 0, &ok);
         commands();
         tarv_axialStop(board, true, &ok);
         EXPECT_TRUE(ok) << tarv_lastError();
         EXPECT_EQ(commands().size(), 1u); // it did not wait for the move
+        emulated_board_release(false);
         AxialStatus status{};
         tarv_getAxialStatus(board, true, &status, &ok);
         EXPECT_TRUE(ok) << tarv_lastError();

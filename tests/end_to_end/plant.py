@@ -55,7 +55,7 @@ class Plant:
                 variables["LD_PRELOAD"] = f"{BUILD}/bin/libemulated_board.so"
             with open(self.path("output"), "wb") as output:
                 self.process = subprocess.Popen(command, env=variables, cwd=self.path("tmp"),
-                                                stdout=output, stderr=errors or output)
+                                                stdout=output, stderr=errors or output, preexec_fn=heed_hangups)
             self.front_end.connect(PATIENCE)
             if calibrated and not self.front_end.calibrate(timeout=PATIENCE):
                 raise AssertionError(f"No calibration: {self.front_end.messages}")
@@ -185,6 +185,11 @@ class Plant:
     def differences(self, job, since=0):
         """What the drum shows, from a pass on, that the job didn't want."""
         return list(drum.compare(self.passes()[since:], job, self.front_end.values))[:5]
+
+
+def heed_hangups():
+    """Also under "nohup", from which the server would inherit that it ignores them."""
+    signal.signal(signal.SIGHUP, signal.SIG_DFL)
 
 
 def settle(place):

@@ -86,10 +86,12 @@ class Faults(unittest.TestCase):
         self.assertEqual(self.plant.differences(job), [])
 
     def test_a_jog_just_behind_a_reference_run(self):
-        self.start_plant("delay:0x605:1:300", calibrated=False)
+        # A jog that comes too late for the first run stands behind its repetition.
+        self.start_plant("stuck:advance:1:0 delay:0x605:1:300", speed=100, calibrated=False)
         self.front_end.send("calibrate", toCalibrate="[ADVANCE,FOCUS]")
-        self.front_end.send("moveAdvance", delta=1e6, slow=False)
+        self.front_end.send("moveAdvance", delta=7e6, slow=False)
         self.plant.wait_for_message("Advance calibration failed")
+        self.front_end.send("stopAdvance")
         self.plant.wait(self.front_end.calibrated)
         self.assertTrue(self.plant.engrave(job := build(noise(20))))
         self.assertEqual(self.plant.differences(job), [])
