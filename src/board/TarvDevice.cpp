@@ -96,8 +96,10 @@ void TarvDevice::open(bool checkFirmware) {
 void TarvDevice::close(std::uint32_t rebootOption) {
     logging_inf(source, "TarvDevice::close()");
     require("close", "C........");
-    owed_.erase(Cmd::PlotCloseDownload);                           // an engraving comes to its end without it
-    if (!owed_.empty()) keepFailures([this] { stopEngraving(); }); // nobody will stop the drives after this
+    owed_.erase(Cmd::PlotCloseDownload); // an engraving comes to its end without it
+    // Nobody will stop the drives or put out the beams after this.
+    for (int tries = 10; tries > 0 && (resetOwed_ || !owed_.empty()); --tries)
+        keepFailures([this] { stopEngraving(); });
     if (rebootOption == TarvReboot || rebootOption == TarvRebootToFallback) {
         logging_inf(source, "Device reboots ...");
         send(rebootOption == TarvReboot ? Cmd::SysReboot : Cmd::SysRebootToFallbackMode, {}, true);

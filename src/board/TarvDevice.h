@@ -225,6 +225,7 @@ private:
     void countCommand(bool priority, Cmd code, const Arguments& arguments);
     void handOver(bool priority, Cmd code, const Arguments& arguments);
     void writeOwed();
+    void writeOwedReset(Cmd next);
     void wait(Cmd code, bool priority = false);
     void waitForAll(bool priority);
     void lowLevelDeferredCmdEnqueue(std::uint64_t timeout, bool priority, bool blockDone, Cmd code,
@@ -255,6 +256,7 @@ private:
     void cleanUpOpenDevice();
     void throwLostRotation() const;
     void startPlotting();
+    void resetPlot();
     void closeDownloads();
     std::uint32_t countUsedBuffers(bool logged);
     static std::uint32_t boardLevel(double intensity); // 0.0 to 1.0 as 0 to 4095
@@ -274,6 +276,7 @@ private:
     // What the board has yet to be told, with the first argument: the normal FIFO was full, or the command
     // was not carried out. It goes ahead of the next normal command.
     std::map<Cmd, std::uint32_t> owed_;
+    bool resetOwed_ = false; // the same for the plot's reset, which goes through the priority FIFO
 
     CmdQueue normalQueue_, priorityQueue_;
     CmdQueue& queue(bool priority) { return priority ? priorityQueue_ : normalQueue_; }

@@ -59,6 +59,7 @@ struct Flag { // set until the end of its scope
 
 void TarvDevice::send(Cmd code, const Arguments& arguments, bool priority) {
     recoverStep();
+    if (resetOwed_ && code != Cmd::PlotReset) writeOwedReset(code);
     lowLevelDeferredCmdEnqueue(cmdTimeout, priority, false, code, arguments);
 }
 
@@ -139,6 +140,16 @@ void TarvDevice::writeOwed() {
     }
 }
 
+// Until the board has it the beams may burn, but only the plot's own commands wait for room. If it fails
+// again, the next command throws that.
+void TarvDevice::writeOwedReset(Cmd next) {
+    const bool isForPlot = next >= Cmd::PlotSetNumEncoderTicks && next <= Cmd::PlotGetState;
+    if (!isForPlot && readStats(TarvCmdFifoId::PriorityInput).free == 0) return;
+    ignoreAborted_ = true;
+    resetPlot();
+    ignoreAborted_ = !priorityQueue_.pending.empty() || !normalQueue_.pending.empty();
+}
+
 void TarvDevice::handOver(bool priority, Cmd code, const Arguments& arguments) {
     writeCommand(priority, code, arguments);
     // The board has the command: from here on it counts, and only its result can fail.
@@ -167,7 +178,7 @@ void TarvDevice::countCommand(bool priority, Cmd code, const Arguments& argument
 // For a program that is crashing: one command, and neither the heap nor the log is touched before the board
 // has it. The orderly stop is still to follow.
 void TarvDevice::cutBeams() {
-    if (!isEngravingPrepared() && state_ != TarvDeviceState::directAccess) return;
+    if (!isEngravingPrepared() && state_ != TarvDeviceState::directAccess && !resetOwed_) return;
     ignoreAborted_ = true;
     writeCommand(true, Cmd::PlotReset, {});
     lowerStrobe(TarvCmdFifoId::PriorityInput);
@@ -280,9 +291,12 @@ void TarvDevice::handleResult(bool priority, const TarvCmdResultRecord& record) 
     const TarvCmdResult result{record.result};
     if (result == TarvCmdResult::Success) return storeResult(priority, record);
     const bool ignored = result == TarvCmdResult::Aborted && ignoreAborted_;
-    if (HaltsDrive(code) && (ignored || result == TarvCmdResult::InconsistentCmdNumber))
-        owed_[code] |= argument;
-    if (ignored) return;
+    const bool misnumbered = result == TarvCmdResult::InconsistentCmdNumber;
+    if (HaltsDrive(code) && (ignored || misnumbered)) owed_[code] |= argument;
+    if (code == Cmd::PlotReset && priority && misnumbered) resetOwed_ = true;
+    // A move that was asked for behind the stop must not get lost unseen.
+    const bool wanted = state_ == TarvDeviceState::idle && IsDriveAction(code) && !HaltsDrive(code);
+    if (ignored && !wanted) return;
     if (code == awaited_) {
         awaitedResult_ = result;
         return;

@@ -215,21 +215,23 @@ void TarvDevice::stopEngraving() {
     ignoreAborted_ = true;
     // Coming back into step would wait for what holds the board up, while direct beams burn.
     if (outOfStep_ && state_ == TarvDeviceState::directAccess) keepFailures([this] { cutBeams(); });
-    const auto reset = [this] {
-        sendSurely(Cmd::PlotReset, {}, true);
-        keepFailures([this] { waitForAll(true); });
-        keepFailures([this] { waitForAll(false); });
-    };
-    reset();
+    resetPlot();
     if (outOfStep_) { // the board may have refused the command for its number
         keepFailures([this] { synchronise(); });
-        reset();
+        resetPlot();
     }
     cleanUpOpenDevice();
     ignoreAborted_ = !priorityQueue_.pending.empty() || !normalQueue_.pending.empty();
     state_ = TarvDeviceState::idle;
     keepFailures([this] { writeOwed(); }); // drives that the reset has kept from stopping
     throwKeptFailure();
+}
+
+// Awaits the answers: until then the board may give up what it is sent on the normal FIFO.
+void TarvDevice::resetPlot() {
+    resetOwed_ = !sendSurely(Cmd::PlotReset, {}, true);
+    keepFailures([this] { waitForAll(true); });
+    keepFailures([this] { waitForAll(false); });
 }
 
 void TarvDevice::pauseEngraving() {

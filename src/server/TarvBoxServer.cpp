@@ -293,8 +293,9 @@ void CancelAbandonedJob() {
         TarvEngraving_Cancel(server.engraving, TarvCancelMode::ByServer);
 }
 
-// Until SIGCONT.
+// Until SIGCONT. A stop that the board has no room for must reach it before.
 void Freeze() {
+    for (int tries = 10; tries > 0 && !TarvBox_StopEngraving(TarvBoxServer_state->box);) --tries;
     std::raise(SIGSTOP);
     freezeNoted = 0;
     for (const int signal : freezingSignals) ql_signal(signal, NoteFreeze);

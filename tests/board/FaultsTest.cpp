@@ -189,6 +189,104 @@ TEST_F(BoardTest, AResetOfThePlotKeepsNoDriveFromStopping) {
     EXPECT_EQ(codes, (Codes{0x308, 0x503, 0x607}));
 }
 
+// Until the reset has reached the board the beams burn, and nobody else repeats it.
+class OwedReset : public BoardTest {
+protected:
+    // Stops a running engraving while the priority FIFO has no room.
+    void stopInVain(const std::map<std::string, std::string>& settings = {}, const char* room = "600000") {
+        powerOn(settings);
+        tarv_prepareEngraving(board, &parameters, &ok);
+        for (unsigned i = 0; i < 16; ++i) tarv_fillNextBuffer(board, rotation(i).data(), false, &ok);
+        tarv_startEngraving(board, &ok);
+        ASSERT_TRUE(ok) << tarv_lastError();
+        fault(std::string("full:0x507:1:") + room);
+        tarv_focusStop(board, true, &ok);
+        while (events(Event::Halt).empty()) tarv_getAxialStatus(board, true, &status, &ok);
+        tarv_stopEngraving(board, &ok);
+        EXPECT_FALSE(ok);
+        commands();
+    }
+    Codes codes() {
+        Codes codes;
+        for (const auto& command : commands()) codes.push_back(command.code);
+        return codes;
+    }
+    AxialStatus status{};
+};
+
+TEST_F(OwedReset, OnlyThePlotWaitsForIt) {
+    stopInVain();
+    tarv_axialMove(board, 10, false, &ok);
+    tarv_axialStop(board, false, &ok);
+    tarv_getAxialStatus(board, true, &status, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    EXPECT_EQ(codes(), (Codes{0x605, 0x607, 0x602}));
+
+    tarv_setNumEncoderTicks(board, 9000, &ok);
+    EXPECT_FALSE(ok);
+    TarvPlotState plot{};
+    tarv_getPlotState(board, true, &plot, &ok);
+    EXPECT_FALSE(ok);
+    tarv_prepareEngraving(board, &parameters, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_EQ(codes(), Codes{});
+
+    fault("delay:0x308:1:600000"); // the board takes it, but doesn't answer yet
+    emulated_board_release(true);
+    tarv_prepareEngraving(board, &parameters, &ok);
+    EXPECT_FALSE(ok);
+    EXPECT_EQ(codes(), Codes{});
+    emulated_board_release(true);
+    EXPECT_EQ(engrave(rotations), "");
+    EXPECT_EQ(codes().front(), 0x308u);
+    EXPECT_EQ(events(Event::Stop).back().values[0], 1); // the engraving before was running
+}
+
+// The board gives up what it finds waiting when it comes to the reset.
+TEST_F(OwedReset, TakesNothingWithItUnseen) {
+    stopInVain({{"LATE", "1"}});
+    emulated_board_release(true);
+    tarv_axialMove(board, 10, false, &ok);
+    tarv_focusMove(board, 10, false, &ok);
+    EXPECT_EQ(engrave(rotations), "");
+    EXPECT_EQ(events(Event::Move).size(), 2u);
+    EXPECT_FALSE(tarv_takeDriveRefusal(board, &ok));
+
+    stopInVain({{"LATE", ""}});
+    fault("delay:0x605:1:600000");
+    tarv_axialMove(board, 10, false, &ok);
+    tarv_focusStop(board, false, &ok);
+    emulated_board_release(true);
+    tarv_getAxialStatus(board, true, &status, &ok);
+    EXPECT_TRUE(ok) << tarv_lastError();
+    EXPECT_EQ(codes(), (Codes{0x308, 0x507, 0x602}));
+    EXPECT_TRUE(tarv_takeDriveRefusal(board, &ok));
+    EXPECT_STREQ(tarv_lastError(), "TarvBox 0: TarvBox command AxialMove failed (aborted)!");
+}
+
+TEST_F(OwedReset, GoesOutBeforeTheProgramEnds) {
+    stopInVain();
+    tarv_cutBeams(board, &ok);
+    EXPECT_EQ(codes(), Codes{0x308});
+    stopInVain({}, "3000");
+    tarv_close(board, TarvKeepRunning, &ok);
+    EXPECT_EQ(codes(), Codes{0x308});
+}
+
+TEST_F(OwedReset, IsRepeatedUntilTheBoardTakesItsNumber) {
+    stopInVain();
+    emulated_board_release(true);
+    fault("refuse:0x308:1:0x8008");
+    for (int i = 0; i < 3; ++i) tarv_getAxialStatus(board, true, &status, &ok);
+    EXPECT_EQ(events(Event::Stop).back().values[0], 1);
+
+    tarv_enableDirectAccess(board, true, &ok);
+    fault("refuse:0x308:1:0x8008");
+    tarv_stopEngraving(board, &ok);
+    tarv_getAxialStatus(board, true, &status, &ok);
+    EXPECT_EQ(events(Event::Direct).back().values[0], 0);
+}
+
 // The board gives up the commands that wait behind a slow one; that is no failure.
 TEST_F(BoardTest, AStopDoesNotWaitForASlowCommand) {
     tarv_prepareEngraving(board, &parameters, &ok);

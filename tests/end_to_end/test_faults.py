@@ -1,5 +1,6 @@
 """Stops and failures that come at the worst moment."""
 import os
+import signal
 import socket
 import time
 import unittest
@@ -141,6 +142,32 @@ class Faults(unittest.TestCase):
                         self.assertEqual(self.plant.beams(), [])
                     self.plant.kill()       # puts them out itself
                     self.assertEqual(self.plant.beams(), [])
+
+    def test_an_emergency_stop_that_the_board_has_no_room_for(self):
+        for lit in (False, True):
+            with self.subTest(lit=lit):
+                self.start_plant("full:0x507:1:7000 full:0x505:2:7000", speed=10, rpm=6)
+                if lit:
+                    self.front_end.send("setLaserBeamsDirect", levels=[1.0] * 8)
+                    self.plant.wait(lambda: self.plant.beams() == [4095] * 8)
+                else:
+                    self.start(build(noise(3000)))
+                self.front_end.send("moveFocus", delta=0.0, slow=False)
+                self.front_end.send("stopFocus", emergency=True)
+                self.front_end.send("stopEngraving", emergency=True)
+                self.plant.wait_for_message("Timeout waiting for TarvBox to finish processing of priority host command")
+                self.plant.wait(lambda: self.plant.events()[-1] == "STOP")
+                self.assertEqual(self.plant.beams(), [])
+                self.plant.kill()
+
+    def test_a_freeze_when_the_board_has_no_room_for_a_stop(self):
+        self.start_plant("full:0x507:1:4000", speed=10, rpm=6)
+        self.start(build(noise(3000)))
+        self.front_end.send("stopFocus", emergency=True)
+        self.plant.wait(lambda: "HALT" in self.plant.events())
+        self.plant.process.send_signal(signal.SIGTSTP)
+        self.plant.wait(lambda: os.waitid(os.P_PID, self.plant.process.pid, os.WSTOPPED | os.WNOHANG))
+        self.assertEqual(self.plant.events()[-1], "STOP")
 
     def test_a_start_that_the_board_refuses(self):
         self.start_plant(" ".join(f"refuse:0x306:{count}:0x9003" for count in (1, 2, 3, 4))
