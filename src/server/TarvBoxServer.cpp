@@ -266,6 +266,16 @@ double DrumSpeed(const TarvStatus& board) {
     return meanPeriod > 0 ? 60.0 / (lines * meanPeriod / 1e9) : 0;
 }
 
+// Not the one with the error: a stop would clear that, and the next job would begin.
+void StopMovingDrives(TarvBox* box) {
+    AxialStatus advance;
+    TarvBox_GetAxialStatus(box, StatusReading::Fresh, advance);
+    if (TarvBox_IsDriveMoving(advance.axialState)) TarvBox_AxialStop(box, DriveStop::Emergency);
+    FocusStatus focus;
+    TarvBox_GetFocusStatus(box, StatusReading::Fresh, focus);
+    if (TarvBox_IsDriveMoving(focus.focusState)) TarvBox_FocusStop(box, DriveStop::Emergency);
+}
+
 FVstatusCode StatusCode(const FVmachineStatus& status) {
     TarvBoxServerState& server = *TarvBoxServer_state;
     if (!server.machineInitialized) return FVstatusCode::Initializing;
@@ -279,6 +289,7 @@ FVstatusCode StatusCode(const FVmachineStatus& status) {
     if (job != FVstatusCode::Cancelling && TarvBox_HasError(status.box, driveError)) {
         FVmachine_SendMessage(server.machine, driveError);
         TarvEngraving_Cancel(server.engraving, TarvCancelMode::Emergency);
+        StopMovingDrives(server.box);
     }
     return job;
 }

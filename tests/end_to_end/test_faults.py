@@ -8,6 +8,7 @@ import unittest
 from plant import PATIENCE, Plant
 
 from area_jobs import build, noise
+from standins.drum import record
 from standins.frontend.frontend import DATA_PORT
 from standins.job.ruz import REPEAT_FILE
 
@@ -168,6 +169,22 @@ class Faults(unittest.TestCase):
         self.plant.process.send_signal(signal.SIGTSTP)
         self.plant.wait(lambda: os.waitid(os.P_PID, self.plant.process.pid, os.WSTOPPED | os.WNOHANG))
         self.assertEqual(self.plant.events()[-1], "STOP")
+
+    def test_a_drive_error_stops_the_other_drive(self):
+        for failing, other in (("focus", "advance"), ("advance", "focus")):
+            with self.subTest(failing):
+                self.start_plant(speed=1)
+                self.front_end.hold = {"prepareEngraving"}
+                self.front_end.start_job(build(noise(5)).stream())
+                self.plant.wait(lambda: self.front_end.tasks)
+                self.front_end.tasks.clear()        # the front-end stops nothing
+                self.front_end.send(f"move{other.capitalize()}", delta=1e6, slow=False)
+                self.front_end.send(f"move{failing.capitalize()}", delta=-2000.0, slow=False)
+                self.plant.wait(lambda: self.front_end.status[f"{failing}Status"].startswith("error"))
+                self.plant.wait(lambda: self.front_end.status[f"{other}Status"] == "idle", 10)
+                halts = [event.values[0] for event in record.events(self.plant.record) if event.kind == "HALT"]
+                self.assertEqual(halts, [("advance", "focus").index(other)])
+                self.plant.kill()
 
     def test_a_start_that_the_board_refuses(self):
         self.start_plant(" ".join(f"refuse:0x306:{count}:0x9003" for count in (1, 2, 3, 4))
