@@ -4,6 +4,7 @@
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/texts/StringOp.h"
+#include "colour/SColSepa.h"
 #include "image/overviews/SIsuffix.h"
 #include "production/FLTypes.h"
 
@@ -370,19 +371,29 @@ bool FLDirs_RemoveImage(std::string_view image, bool withQhf) {
 
 bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, bool withQhf,
                         FunctionRef<bool(std::string_view, std::string_view)> operation) {
-    std::vector<std::string> suffixes(withQhf ? 5 : 4);
-    suffixes[0] = SFilMisc_SuffixOf(source);
-    SIsuffix_OvwSuffix(suffixes[0], false, suffixes[1]);
-    SIsuffix_OvwSuffix(suffixes[0], true, suffixes[2]);
-    SIsuffix_QksSuffix(suffixes[0], suffixes[3]);
-    if (withQhf) SIsuffix_QhfSuffix(suffixes[0], suffixes[4]);
+    const std::string own(SFilMisc_SuffixOf(source));
+    std::vector<std::string> companions(withQhf ? 4 : 3);
+    SIsuffix_OvwSuffix(own, false, companions[0]);
+    SIsuffix_OvwSuffix(own, true, companions[1]);
+    SIsuffix_QksSuffix(own, companions[2]);
+    if (withQhf) SIsuffix_QhfSuffix(own, companions[3]);
+    companions.emplace_back(SFilMisc_SuffixOf(SColSepa_MakeQKSname(source))); // where its inks are kept
+    std::erase(companions, own);
 
     const ErrorLevel level;
-    return std::ranges::all_of(suffixes, [&](const std::string& suffix) {
+    const auto carry = [&](const std::string& suffix) {
         const std::string file = WithSuffix(source, suffix);
         if (operation(file, WithSuffix(destination, suffix))) return true;
         return DirAcces_dirError == dirNotFound && !DirAcces_Access(file, AccessMode::Exists);
-    });
+    };
+    const auto clear = [&](const std::string& suffix) {
+        return DirAcces_RemoveFile(WithSuffix(destination, suffix));
+    };
+    // Where an image arrives, the companions that stand there are an older one's.
+    const bool arrives = DirAcces_Access(source, AccessMode::Exists) &&
+                         !DirAcces_FilesEqual(source, WithSuffix(destination, own));
+    return carry(own) && (!arrives || std::ranges::all_of(companions, clear)) &&
+           std::ranges::all_of(companions, carry);
 }
 
 std::string FLDirs_QhfName(std::string_view image) {

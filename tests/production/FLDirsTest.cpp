@@ -152,13 +152,32 @@ TEST(FLDirs, KeepsOrdersBelowALongRoot) {
 
 TEST(FLDirs, AnImageTakesItsCompanionsAlong) {
     namespace fs = std::filesystem;
-    for (const std::string& name : {std::string("a.tif"), std::string("a.QIt"), FLDirs_QhfName("a.tif")})
+    for (const std::string& name :
+         {std::string("a.tif"), std::string("a.QIt"), std::string("a.QKt"), FLDirs_QhfName("a.tif")})
         std::ofstream(name) << name;
     EXPECT_FALSE(FLDirs_MoveImage("a.tif", "missing/b.tif", true));
     EXPECT_TRUE(FLDirs_MoveImage("none.tif", "b.tif", true));
     EXPECT_TRUE(FLDirs_CopyImage("a.tif", "b.qif", false));
-    EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.QIt"), "a.tifa.QIt");
+    EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.QIt") + ReadFile("b.QKt"), "a.tifa.QIta.QKt");
     EXPECT_FALSE(fs::exists(FLDirs_QhfName("b.tif")));
     EXPECT_TRUE(FLDirs_RemoveImage("a.tif", true) && FLDirs_RemoveImage("b.tif", false));
     EXPECT_TRUE(fs::is_empty("."));
+}
+
+TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
+    namespace fs = std::filesystem;
+    for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage, FLDirs_LinkImage}) {
+        for (const char* name : {"a.tif", "a.PXt", "b.tif", "b.QIt", "b.PXt", "b.QKt", "b.QHt"})
+            WriteFile(name, name);
+        if (operation == FLDirs_LinkImage) fs::remove("b.tif"); // it never replaces
+        EXPECT_TRUE(operation("a.tif", "b.tif", true));
+        EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.PXt"), "a.tifa.PXt");
+        EXPECT_TRUE(FLDirs_RemoveImage("a.tif", true));
+        fs::remove("b.tif");
+        fs::remove("b.PXt");
+        EXPECT_TRUE(fs::is_empty("."));
+    }
+    WriteFile("b.QKt", "");
+    EXPECT_TRUE(FLDirs_CopyImage("none.tif", "b.tif", true));
+    EXPECT_TRUE(fs::exists("b.QKt"));
 }

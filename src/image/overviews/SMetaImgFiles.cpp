@@ -2,15 +2,21 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SRegExpr.h"
+#include "colour/SColSepa.h"
 #include "image/overviews/SFImage.h"
 #include "image/overviews/SIsuffix.h"
 #include "image/overviews/SMetaImgParts.h"
 
 namespace {
 
+void InksSuffix(std::string_view suffix, TextOut result) {
+    result.set(SFilMisc_SuffixOf(SColSepa_MakeQKSname("image" + std::string(suffix))));
+}
+
 // Every image can have these.
 constexpr void (*companionSuffixes[])(std::string_view suffix, TextOut result) = {
-    SMetaImg_OvwSuffix, SMetaImg_ThumbnailSuffix, SIsuffix_QksSuffix, SIsuffix_InfSuffix, SIsuffix_QofSuffix};
+    SMetaImg_OvwSuffix, SMetaImg_ThumbnailSuffix, SIsuffix_QksSuffix,
+    InksSuffix,         SIsuffix_InfSuffix,       SIsuffix_QofSuffix};
 
 // The one more of some formats, which stays behind when the format changes.
 std::string_view OwnCompanion(std::string_view suffix) {
@@ -22,9 +28,15 @@ std::string_view OwnCompanion(std::string_view suffix) {
 }
 
 void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
+    const bool replaces = !target.empty() && DirAcces_Access(target, AccessMode::Exists);
     operation(name, target);
     SMetaImg_imgError = DirAcces_dirError == dirNone ? imgNone : imgNoDriver;
-    if (SMetaImg_imgError == imgNone) SMetaImg_FileOpOnAdditionalFiles(name, target, operation);
+    if (SMetaImg_imgError != imgNone) return;
+    if (replaces) // the older image's companions go, also where the new one has none
+        SMetaImg_FileOpOnAdditionalFiles(name, target, [](std::string_view from, std::string_view to) {
+            if (!DirAcces_FilesEqual(from, to)) DirAcces_Remove(to);
+        });
+    SMetaImg_FileOpOnAdditionalFiles(name, target, operation);
 }
 
 Owned<SRegExpr> FineNames() {

@@ -33,13 +33,14 @@ Files Present() {
 
 TEST(Companions, GoWithTheirImageAndNoOthersDo) {
     const std::string all =
-        "a.qif a.QIf a.PXf a.QCf a.jtf a.qof a.QHf a.CNf ab.QIf a.tif a.QIt a.svs a.TIF a.ct "
+        "a.qif a.QIf a.PXf a.QCf a.QKf a.jtf a.qof a.QHf a.CNf ab.QIf a.tif a.QIt a.svs a.TIF a.ct "
         "a.vct a.lw a.vlw a.ldf a.lfs a.raw a.raw.xml a.xml";
     const std::vector<std::pair<std::string, std::string>> cases[] = {
         {{"a.qif", "b.qtf"},
          {"a.QIf", "b.QIk"},
          {"a.PXf", "b.PXk"},
          {"a.QCf", "b.QCk"},
+         {"a.QKf", "b.QKk"},
          {"a.jtf", "b.jtk"},
          {"a.qof", "b.qof"}},
         {{"a.tif", "b.tif"}, {"a.QIt", "b.QIt"}, {"a.qof", "b.qof"}, {"a.svs", "b.svs"}},
@@ -69,6 +70,19 @@ TEST(Companions, GoWithTheirImageAndNoOthersDo) {
         SMetaImg_Remove(moves[0].first, "");
         EXPECT_EQ(Present(), wanted) << moves[0].first;
     }
+}
+
+TEST(Companions, OfAReplacedImageGo) {
+    for (const auto operation : {SMetaImg_Move, SMetaImg_Copy}) {
+        Make("a.qif a.PXf b.qif b.QIf b.PXf b.QKf b.qof b.QHf");
+        operation("a.qif", "b.qif");
+        Files files = Present();
+        std::erase_if(files, [](const auto& file) { return file.first.starts_with('a'); });
+        EXPECT_EQ(files, (Files{{"b.qif", "a.qif"}, {"b.PXf", "a.PXf"}, {"b.QHf", "b.QHf"}}));
+    }
+    const Files shared = Make("a.tif a.ct a.QIt a.qof");
+    SMetaImg_Copy("a.tif", "a.ct");
+    EXPECT_EQ(Present().size(), shared.size());
 }
 
 TEST(Companions, StayWhenTheImageDoes) {
