@@ -205,7 +205,11 @@ std::string FLDirs_BatchFullName(std::string_view batch) {
 }
 
 void FLDirs_ConvertToHRpath(std::string& path) {
-    StringOp_ReplaceFirst(path, "/pool/", "/gravurepool/");
+    // The order and the directories above it may be called so, too.
+    const std::size_t orders = TheTree().orders.size();
+    const std::size_t pool =
+        FLDirs_IsOrderLocal(path) ? path.find("/pool/", path.find('/', orders + 1)) : path.rfind("/pool/");
+    if (pool != npos) path.insert(pool + 1, "gravure");
 }
 
 void FLDirs_CompletePath(std::string& path, std::string_view base) {

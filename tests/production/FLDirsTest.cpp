@@ -181,3 +181,19 @@ TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
     EXPECT_TRUE(FLDirs_CopyImage("none.tif", "b.tif", true));
     EXPECT_TRUE(fs::exists("b.QKt"));
 }
+
+TEST(FLDirs, FindsTheGravurePoolWhateverElseIsCalledPool) {
+    const std::string root = std::filesystem::current_path() / "pool";
+    std::filesystem::create_directory(root);
+    ASSERT_TRUE(FLDirs_SetDataRoot(root));
+    for (const char* order : {"AB12", "pool"}) {
+        std::string path = FLDirs_PoolPath(order) + "/pool/x.tif";
+        FLDirs_ConvertToHRpath(path);
+        EXPECT_EQ(path, FLDirs_GravurePoolPath(order) + "/pool/x.tif");
+        FLDirs_ConvertToHRpath(path = FLDirs_OrderDataPath(order) + "/x.tif");
+        EXPECT_EQ(path, FLDirs_OrderDataPath(order) + "/x.tif");
+    }
+    std::string elsewhere = "/pool/orders/AB12/pool/x.tif";
+    FLDirs_ConvertToHRpath(elsewhere);
+    EXPECT_EQ(elsewhere, "/pool/orders/AB12/gravurepool/x.tif");
+}
