@@ -31,8 +31,12 @@ FileReplacement::~FileReplacement() {
     if (file_) Finish(false);
 }
 
-bool FileReplacement::Finish(bool written) {
+bool FileReplacement::Finish(bool written, FileSync sync) {
     if (!file_) return false;
+    if (written && sync == FileSync::Yes) {
+        FileIO_Sync(file_);
+        written = FileIO_ioError == ioNone;
+    }
     FileIO_Close(file_);
     if (written && FileIO_ioError == ioNone) {
         DirAcces_AtomicRename(temporary_, path_);

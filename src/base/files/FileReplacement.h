@@ -11,6 +11,10 @@
 #include <string>
 #include <string_view>
 
+// After a power cut the new name may lead to an empty file, unless all of it was on the disk before. For
+// whole images that takes too long.
+enum class FileSync : bool { No = false, Yes = true };
+
 class FileReplacement {
 public:
     explicit FileReplacement(std::string_view path); // behind a link, what it leads to is replaced
@@ -20,7 +24,7 @@ public:
 
     FileIO file() const { return file_; } // null when it can't be made; the error is raised
     const std::string& temporary() const { return temporary_; } // its name until then, for commands
-    bool Finish(bool written);                                  // closes it; FALSE when the old file stays
+    bool Finish(bool written, FileSync sync = FileSync::Yes);   // closes it; FALSE when the old file stays
 
 private:
     std::string path_;

@@ -76,6 +76,6 @@ void Setiff_Encapsulate(std::string_view tiffName, std::string_view title, std::
     SFilMisc_RequireExtension(name, ".lay.eps");
     FileReplacement replacement(name);
     const auto keys = Keys(title, width / linesCMx, height / linesCMy);
-    if (replacement.Finish(replacement.file() && Write(replacement.temporary(), form, *keys, tiff)))
-        DirAcces_ChMod(name, 0666);
+    const bool written = replacement.file() && Write(replacement.temporary(), form, *keys, tiff);
+    if (replacement.Finish(written, FileSync::No)) DirAcces_ChMod(name, 0666);
 }

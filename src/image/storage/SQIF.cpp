@@ -110,7 +110,7 @@ bool MakeFile(SQIF& file) {
             if (FileIO_ioError == ioNone) FileIO_Write(replacement.file(), noTags, sizeof noTags);
         }
         reason = FileIO_ioError;
-        if (reason == ioNone && !replacement.Finish(true)) reason = ioFailed;
+        if (reason == ioNone && !replacement.Finish(true, FileSync::No)) reason = ioFailed;
         if (reason == ioNone) {
             file.file = FileIO_Open(file.name, FileAccessMode::ReadWrite);
             reason = FileIO_ioError;

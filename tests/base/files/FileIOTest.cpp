@@ -14,8 +14,12 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -355,4 +359,26 @@ TEST(FileReplacement, KeepsLinkModeAndOwnerAndRespectsProtection) {
     ASSERT_EQ(stat("file", &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0660u);
     EXPECT_EQ(status.st_uid, owner);
+}
+
+PROGRAM(SavesToADiskThatFails) {
+    sock_filter filter[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fsync, 0, 1),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program{std::size(filter), filter};
+    if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
+        prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0)
+        return;
+    const ErrorLevel level;
+    std::puts(FileReplacement_Save("file", "new") ? "saved" : "failed");
+}
+
+TEST(FileReplacement, NeedsTheNewFileOnTheDisk) {
+    WriteFile("file", "old");
+    Child child("SavesToADiskThatFails");
+    EXPECT_EQ(child.status(), 0);
+    if (child.output().empty()) GTEST_SKIP() << "no system call can be made to fail here";
+    EXPECT_EQ(child.output(), "failed\n");
+    EXPECT_EQ(ReadFile("file"), "old");
 }
