@@ -316,6 +316,11 @@ void Processe_Exit() {
     if (dump) std::puts("HALT in Processe.Exit");
     CleanUp();
     if (dump) DumpCore();
+    if (::getpid() != initialPid) { // or exit() would move the places of files that the parent reads
+        std::fflush(nullptr);
+        ::close(STDIN_FILENO);
+        ::close_range(STDERR_FILENO + 1, ~0u, 0);
+    }
     std::exit(static_cast<int>(exitStatus));
 }
 

@@ -1,6 +1,7 @@
 #include "base/process/Processe.h"
 
 #include "base/files/BFileIO.h"
+#include "base/files/BOutIn.h"
 #include "base/files/DirAcces.h"
 #include "base/files/FileIO.h"
 #include "base/messages/Messages.h"
@@ -365,4 +366,24 @@ TEST(Processe, RunFileOfAKilledChildIsRemoved) {
     EXPECT_EQ(Processe_WaitPID(pid, true, failed), pid);
     EXPECT_TRUE(failed);
     EXPECT_FALSE(fs::exists(runFile));
+}
+
+TEST(Processe, AChildThatEndsLeavesTheFilesThatItsParentReads) {
+    WriteFile("lines", "one\ntwo\n");
+    const BFileIO_Guard file(BFileIO_Open("lines", FileAccessMode::Read));
+    std::string line;
+    EXPECT_TRUE(BOutIn_ReadString(file, line));
+    const int pid = Processe_Fork();
+    if (pid == 0) {
+        std::fputs("flushed", std::fopen("written", "w"));
+        Processe_SetExitStatus(ExitStatus::Error);
+        Processe_Exit();
+    }
+    bool failed = false;
+    EXPECT_EQ(Processe_WaitPID(pid, true, failed), pid);
+    EXPECT_EQ(Processe_LastExitCode(), 1u);
+    EXPECT_EQ(ReadFile("written"), "flushed");
+    EXPECT_TRUE(BOutIn_ReadString(file, line));
+    EXPECT_EQ(line, "two");
+    EXPECT_FALSE(BOutIn_ReadString(file, line));
 }
