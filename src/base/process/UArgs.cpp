@@ -2,6 +2,8 @@
 
 #include "std/base/libbase/Env.h"
 
+#include <fcntl.h>
+
 std::size_t UArgs_argc = 0;
 char** UArgs_argv = nullptr;
 char** UArgs_envp = nullptr;
@@ -13,6 +15,12 @@ constinit int startArgc = 0;
 constinit char** startArgv = nullptr;
 constinit char** startEnvp = nullptr;
 
+// The first data files would take the places of those that are closed, and get the program's messages.
+void OpenStandardFiles() {
+    for (int descriptor = 0; descriptor <= 2; ++descriptor)
+        if (fcntl(descriptor, F_GETFD) < 0) open("/dev/null", O_RDWR);
+}
+
 } // namespace
 
 void UArgs_Body() {
@@ -22,6 +30,7 @@ void UArgs_Body() {
 }
 
 void UArgs_Store(int argc, char** argv, char** envp) {
+    OpenStandardFiles();
     startArgc = argc;
     startArgv = argv;
     startEnvp = envp;
