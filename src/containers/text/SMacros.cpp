@@ -57,6 +57,7 @@ struct Source {
     char resume = ' ';        // the outer file's current character
     std::size_t calls = 0;    // running when it was included; they wait for its end
     std::string pushedBack{}; // the last one comes next
+    bool inPair = false;      // that is the second of two backslashes
 };
 
 struct Input {
@@ -178,6 +179,7 @@ int AccentedLetter() {
 
     const int mark = NextOfFile();
     if (mark == endOfFile) return '\\';
+    input->sources.back().inPair = mark == '\\';
     if (const std::size_t i = controls.find(static_cast<char>(mark)); i != npos)
         return static_cast<unsigned char>(meanings[i]);
     for (const Accent& accent : accents) {
@@ -208,8 +210,9 @@ bool SkipComment() {
 }
 
 int NextWithoutComments() {
+    const bool inPair = std::exchange(input->sources.back().inPair, false);
     int c = NextOfFile();
-    if (c == '\\' && TexUmlauts()) c = AccentedLetter();
+    if (c == '\\' && !inPair && TexUmlauts()) c = AccentedLetter();
     if (inString) return c;
     while (c == '(' && PeekOfFile() == '*') {
         NextOfFile();

@@ -4,6 +4,7 @@
 #include "base/messages/Messages.h"
 #include "image/ChannelSet.h"
 #include "support/Files.h"
+#include "support/Programs.h"
 
 #include <gtest/gtest.h>
 
@@ -184,6 +185,19 @@ TEST(SDataIO, ReadsBackWhatItWrote) {
         "plate", [&](SIdPoolId field) { readAll(loaded, field); }, message));
     EXPECT_EQ(message, "");
     EXPECT_EQ(loaded, plate);
+}
+
+PROGRAM(LoadsAText) {
+    std::string text, message;
+    SDataIO_Load(
+        "value", [&](SIdPoolId) { SDataIO_ReadStr(text); }, message);
+    std::fputs(text.c_str(), stdout);
+}
+
+TEST(SDataIO, NoAccentBeginsWithTheSecondOfTwoBackslashes) {
+    put("value", R"(x = "\\\\laser\\neu\\M\"uller";)");
+    Child child("LoadsAText", {"QL_TEX_UMLAUTS=1"});
+    EXPECT_EQ(child.output(), "\\\\laser\\neu\\M\xFCller");
 }
 
 TEST(SDataIO, KeepsTheFieldsThatAnOlderProgramDoesNotKnow) {
