@@ -46,6 +46,11 @@ void Fields(SDataIOFields& io, SCylGeom& cylinder) {
     io.one<SCylGeomShaftless>("GS820_SHAFTLESSCYLINDER", cylinder.geometry, ShaftlessFields);
 }
 
+void NoteNames(SCylGeomList& list) {
+    list.stored.clear();
+    for (const SCylGeom& cylinder : list.cylinders) list.stored.push_back(cylinder.name.str());
+}
+
 // Nothing when the file is there but can't be read.
 std::optional<SCylGeomList> Read(SCylGeomType type, std::string_view directory) {
     SCylGeomList list = SCylGeom_CreateCylinderList(type, directory);
@@ -58,6 +63,7 @@ std::optional<SCylGeomList> Read(SCylGeomType type, std::string_view directory) 
             SCylGeom_InsertCylinder(list, cylinder);
     };
     if (std::string message; !SDataIO_LoadFields(path, fields, message)) return std::nullopt;
+    NoteNames(list);
     return list;
 }
 
@@ -156,6 +162,11 @@ void SCylGeom_MergeModifications(SCylGeomList& target, const SCylGeomList& chang
     // Deletions first: a new cylinder may have got a deleted one's name.
     for (const SCylGeom& cylinder : changed.deleted)
         SCylGeom_DeleteCylinder(target, SCylGeom_GetByName(target, cylinder.name));
+    for (const std::string& name : changed.stored) { // the old names of renamed ones
+        const auto hasIt = [&](const SCylGeom& cylinder) { return cylinder.name == name; };
+        if (std::ranges::none_of(changed.cylinders, hasIt))
+            SCylGeom_DeleteCylinder(target, SCylGeom_GetByName(target, name));
+    }
     for (const SCylGeom& cylinder : changed.cylinders) {
         if (!cylinder.modified) continue;
         if (SCylGeom* known = SCylGeom_GetByName(target, cylinder.name)) {
@@ -207,6 +218,7 @@ bool SCylGeom_SaveCylinderList(SCylGeomList& list) {
         return false;
     for (SCylGeom& cylinder : list.cylinders) cylinder.modified = false;
     list.deleted.clear();
+    NoteNames(list);
     return true;
 }
 

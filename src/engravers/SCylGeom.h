@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 enum class SCylGeomType : std::uint8_t { Unknown = 0, GS820 = 1, GS820Shaftless = 2 };
 enum class SCylGeomKeyway : std::uint8_t { None = 0, Left = 1, Right = 2 };
@@ -52,6 +53,7 @@ struct SCylGeomList {
     FileStamp stamp;               // of its file when it was loaded
     std::list<SCylGeom> cylinders; // by name
     std::list<SCylGeom> deleted;
+    std::vector<std::string> stored; // the names in its file, when it was loaded or saved
     std::size_t cursor = 0;
 };
 

@@ -48,6 +48,21 @@ TEST(SCylGeom, TwoEditorsKeepEachOthersChanges) {
     EXPECT_EQ(std::get<SCylGeomGS820>(SCylGeom_Load(type, "", "c")->geometry).keyway, SCylGeomKeyway::Right);
 }
 
+TEST(SCylGeom, ARenamedCylinderLeavesNoOldName) {
+    SCylGeomList list = SCylGeom_LoadCylinderList(type, "");
+    for (const char* name : {"a", "b"}) Add(list, name, 1);
+    ASSERT_TRUE(SCylGeom_SaveCylinderList(list));
+    SCylGeomList second = SCylGeom_LoadCylinderList(type, "");
+    for (const auto& [from, to] : {std::pair{"a", "c"}, {"c", "d"}}) {
+        SCylGeom_SetName(*SCylGeom_GetByName(list, from), to);
+        ASSERT_TRUE(SCylGeom_SaveCylinderList(list));
+    }
+    EXPECT_EQ(Stored(), "b1 d1 ");
+    SCylGeom_SetName(*SCylGeom_GetByName(second, "b"), "e");
+    ASSERT_TRUE(SCylGeom_SaveCylinderList(second));
+    EXPECT_EQ(Stored(), "d1 e1 ");
+}
+
 TEST(SCylGeom, ReadsItsOwnKindAndNeverSavesOverDamage) {
     const std::string path = SCylGeom_GetFilename(type, "");
     const std::string good =
