@@ -87,6 +87,10 @@ TEST(FLScreen, FindsTheFilesThatItNames) {
     FLScreen screen;
     FLScreen_SetHalftoneScreen(screen, SHlfScr_NewRasterSet({}, {.gradation = local}));
     EXPECT_TRUE(FLScreen_GradationUsed(screen, local));
+    FLScreen masters = DefaultOf(Master);
+    masters.master.value().render.gradation.set(local);
+    EXPECT_TRUE(FLScreen_GradationUsed(masters, local));
+    EXPECT_FALSE(FLScreen_GradationUsed(masters, global));
     std::string name;
     bool isGradation = false;
     EXPECT_FALSE(FLScreen_ScreenOkay(screen, name, isGradation));

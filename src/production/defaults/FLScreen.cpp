@@ -235,8 +235,9 @@ FLEngraveKindSet FLScreen_EngraveKindSet(const FLScreen& screen) {
 
 bool FLScreen_GradationUsed(const FLScreen& screen, std::string_view name) {
     if (name.empty()) return false;
+    if (screen.type == Master) return screen.master && screen.master->render.gradation == name;
     const auto* set = SetOf(screen);
-    if (!set) return screen.type == None && screen.noScreen && screen.noScreen->gradation == name;
+    if (!set) return screen.noScreen && screen.noScreen->gradation == name;
     const SHlfScr3DDescription& relief = set->description3D;
     if (set->engrave3D &&
         (relief.gradation == name || (!set->dontRaster && relief.dot.ctUndercutGradation == name)))

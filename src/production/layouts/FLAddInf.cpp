@@ -131,6 +131,7 @@ bool FLAddInf_IsCylinderLayout(const FLAddInf* info) {
 
 bool FLAddInf_GradationUsed(const FLAddInf* info, std::string_view name) {
     if (!info) return false;
+    if (info->partAddons && FLAddonTab_GradationUsed(*info->partAddons, name)) return true;
     if (const auto* print = std::get_if<FLGraInf>(&info->layout)) return FLGraInf_GradationUsed(*print, name);
     const auto* cylinder = std::get_if<FLCylInf>(&info->layout);
     return cylinder && FLCylInf_GradationUsed(*cylinder, name);
