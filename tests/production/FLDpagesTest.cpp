@@ -1,4 +1,5 @@
 #include "base/messages/Messages.h"
+#include "image/Smuxchan.h"
 #include "production/Layouts.h"
 
 namespace fs = std::filesystem;
@@ -258,6 +259,21 @@ TEST(FLDpages, SeparationsOfOnePartKeepTheirScreensWithoutThePagesFile) {
             EXPECT_EQ(FLPartAddn_GetScreenRef(*FLPartAddn_Of(part), 0)->name, ink == 0 ? "Cyan" : "Magenta");
         }
     }
+}
+
+TEST(FLDpages, APartHasAScreenOfItsOwnAlsoForAComputedBlack) {
+    MakeOrder();
+    const Owned<LDpages> print = Load(PrintLayout());
+    const std::string gradation = FLDirs_GetGradaDir() + "/own.grd";
+    FLScreen own = *FLAddInf_GetScreenRef(FLDpages_GetAddInfo(print), 3);
+    FLScreen_SetHalftoneScreen(own, SHlfScr_NewRasterSet({}, {.gradation = gradation}));
+    FLPartAddn addon = FLPartAddn_Create(*print);
+    FLPartAddn_SetScreen(addon, 3, own);
+    LDparts& part = *print->parts.front().part;
+    part.channelMap[3] = Smuxchan_key;
+    part.addon = addon;
+    ASSERT_TRUE(FLDIO_Save(print, true));
+    EXPECT_TRUE(FLAddInf_GradationUsed(FLDpages_GetAddInfo(Load(PrintLayout())), gradation));
 }
 
 TEST(FLDpages, FitsATurnedSeparationFromItsLowerEdge) {

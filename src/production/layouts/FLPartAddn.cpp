@@ -1,6 +1,7 @@
 #include "production/layouts/FLPartAddn.h"
 
 #include "containers/text/SDataIOFields.h"
+#include "image/Smuxchan.h"
 #include "production/layouts/FLDpages.h"
 
 #include <algorithm>
@@ -107,8 +108,9 @@ bool FLPartAddn_GetDefaultScreen(const LDparts& part, std::uint32_t channel, con
                                  const std::optional<FLGraSep>& separation, const FLScreen*& screen,
                                  SHlfScrSetDescriptor& descriptor) {
     screen = nullptr;
-    if (!info || !FLPartAddn_IsLegalChannel(channel) || !FLPartAddn_IsLegalChannel(part.channelMap[channel]))
-        return false;
+    if (!info || !FLPartAddn_IsLegalChannel(channel)) return false;
+    const std::uint32_t source = part.channelMap[channel];
+    if (!FLPartAddn_IsLegalChannel(source) && source != Smuxchan_key) return false;
     screen = FLAddInf_IsPrintLayout(info) ? FLAddInf_GetScreenRef(info, channel)
                                           : FLAddInf_GetSeparationScreenRef(info, separation);
     return screen && FLScreen_GetHalftoneSetValues(*screen, descriptor);
