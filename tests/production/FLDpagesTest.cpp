@@ -276,6 +276,27 @@ TEST(FLDpages, APartHasAScreenOfItsOwnAlsoForAComputedBlack) {
     EXPECT_TRUE(FLAddInf_GradationUsed(FLDpages_GetAddInfo(Load(PrintLayout())), gradation));
 }
 
+TEST(FLDpages, ASaveThatFailsChangesNoFile) {
+    MakeOrder();
+    const auto files = [] {
+        std::map<std::string, std::string> contents;
+        for (const auto& entry : fs::directory_iterator(FLDirs_PrintLayoutPath("AB12")))
+            contents[entry.path()] = ReadFile(entry.path());
+        return contents;
+    };
+    const auto before = files();
+    const Owned<LDpages> print = Load(PrintLayout());
+    print->parts.clear();
+    std::swap(print->separations[0], print->separations[1]);
+    for (const std::string& locked : {PrintLayout(), FLAddInf_FileName(PrintLayout())}) {
+        fs::permissions(locked, fs::perms(0444));
+        EXPECT_FALSE(FLDIO_Save(print, true));
+        EXPECT_EQ(files(), before) << locked;
+        fs::permissions(locked, fs::perms(0666));
+    }
+    EXPECT_TRUE(FLDIO_Save(print, true));
+}
+
 TEST(FLDpages, FitsATurnedSeparationFromItsLowerEdge) {
     MakeOrder();
     const Owned<LDpages> page = NewCylinder();

@@ -48,7 +48,11 @@ bool FLAddInf_GetImageInfos(std::string_view image, std::int32_t& channels, FLSc
 // ---- The file. Names are those of the page. --------------------------------------------------------
 
 std::string FLAddInf_FileName(std::string_view ldlName);
-bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPaths); // or the old file stays
+
+// Or the old file stays. The page is saved when the new one is whole, and before it takes its place.
+bool FLAddInf_Save(
+    std::string_view ldlName, const FLAddInf* info, bool clipPaths,
+    FunctionRef<bool()> savePage = [] { return true; });
 
 // For saves that no user has asked for: throws nothing, and refuses damaged information.
 bool FLAddInf_SaveChanges(std::string_view ldlName, const FLAddInf& info);

@@ -2,6 +2,7 @@
 #include "production/layouts/FLAddInf.h"
 
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/messages/Messages.h"
 #include "containers/text/FollowedFile.h"
 #include "containers/text/SDataIOFields.h"
@@ -54,7 +55,8 @@ std::string FLAddInf_FileName(std::string_view ldlName) {
     return EngraverFiles_WithSuffix(ldlName, ".fldl");
 }
 
-bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPaths) {
+bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPaths,
+                   FunctionRef<bool()> savePage) {
     FLAddInf_error = None;
     if (!info) {
         FLAddInf_Error(NoRecord, "");
@@ -63,8 +65,19 @@ bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPath
     FLScreen_Body();
     const std::string path = FLAddInf_FileName(ldlName);
     ErrorLevel level;
-    const auto fields = [&](SDataIOFields& io) { Fields(io, const_cast<FLAddInf&>(*info), clipPaths); };
-    if (SDataIO_SaveFields(path, 2, fields)) return true;
+    FileReplacement replacement(path);
+    bool written = false;
+    if (replacement.file()) {
+        SDataIO_StartGenerate(replacement.file(), 2);
+        SDataIO_WriteFields([&](SDataIOFields& io) { Fields(io, const_cast<FLAddInf&>(*info), clipPaths); });
+        written = SDataIO_FinishGenerateWithoutClose();
+        FileIO_Sync(replacement.file()); // a file server tells of its full disk only now
+        written = written && FileIO_ioError == ioNone && savePage();
+    }
+    if (replacement.Finish(written)) {
+        DirAcces_ChMod(path, 0666);
+        return true;
+    }
     level.End();
     FLAddInf_Error(NotWritten, path);
     return false;

@@ -46,7 +46,6 @@ bool WritePage(LDpages& page, bool clipPaths) {
     std::vector<std::string> names;
     for (const LDpagesNode& node : page.parts) names.push_back(node.part->fileName.str());
     if (clipPaths) FLDIO_ClipPaths(page);
-    SFilMisc_RequireExtension(page.fileName, ".ldl");
     const bool written = LDIO_Write(std::string(page.fileName), page);
     auto name = names.begin();
     for (LDpagesNode& node : page.parts) node.part->fileName.set(*name++);
@@ -77,13 +76,16 @@ bool FLDIO_Load(std::string_view fileName, bool completePaths, Owned<LDpages>& p
 bool FLDIO_Save(LDpages* page, bool clipPaths) {
     if (!page) return false;
     const ErrorLevel level;
+    LDIO_lioError = lioNone;
+    SFilMisc_RequireExtension(page->fileName, ".ldl");
     FLAddInf* info = FLDpages_GetAddInfo(page);
-    if (info) FLAddInf_UpdatePartAddons(info, *page);
-    if (!WritePage(*page, clipPaths)) return false;
-    if (!info) return true;
+    if (!info) return WritePage(*page, clipPaths);
+    FLAddInf_UpdatePartAddons(info, *page);
     info->ldlName = page->fileName;
     if (FLAddInf_IsCylinderLayout(info)) FLDIO_EqualizeScaling(*page, *info);
-    if (!FLAddInf_Save(page->fileName, info, clipPaths)) return false;
+    // The information knows the parts by their numbers in the page, so both files are replaced or none.
+    const auto savePage = [&] { return WritePage(*page, clipPaths); };
+    if (!FLAddInf_Save(page->fileName, info, clipPaths, savePage)) return false;
     info->damaged = false;
     return true;
 }
