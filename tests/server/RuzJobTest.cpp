@@ -293,6 +293,26 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     EXPECT_EQ(directories("needless.ruz"), "");
 }
 
+TEST(RuzJob, HasAWholeTableAgainWithoutLayers) {
+    std::string name, message;
+    auto ruz = FLNTF_Create("sliced", 50000);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.LaserIntensity = 100;
+    params.layer.layerCount = 5;
+    params.layer.firstLayer = params.layer.lastLayer = 3;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("sliced", FLNTFAccess::Change);
+    params.layer = {};
+    FLNTF_SetParams(ruz, params);
+    ASSERT_TRUE(FLNTF_Save(ruz, message)) << message;
+    FLNTFLut lut;
+    ASSERT_TRUE(FLNTF_GetLutEntry(ruz, 1, lut));
+    EXPECT_EQ(lut, lutOf({}));
+}
+
 TEST(RuzJob, TakesAnotherAreaBehindItsLayers) {
     auto ruz = FLNTF_Create("grown", 50000);
     FLNTFParams params;

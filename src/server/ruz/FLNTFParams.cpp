@@ -37,10 +37,10 @@ void FLNTF_SetParams(FLNTFHandle* ruz, const FLNTFParams& params) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
     const FLNTFParams& old = ruz->params;
-    if (!ruz->batch &&
-        !(FLTypes_EqualLayerParams(params.layer, old.layer) && params.MirrorX == old.MirrorX &&
-          params.NotInverse == old.NotInverse && params.brush.brushMode == old.brush.brushMode))
-        ruz->keepsAreas = false;
+    const bool sameForAreas = FLTypes_EqualLayerParams(params.layer, old.layer) &&
+                              params.MirrorX == old.MirrorX && params.NotInverse == old.NotInverse &&
+                              params.brush.brushMode == old.brush.brushMode;
+    if (!sameForAreas && !ruz->batch) ruz->keepsAreas = false; // those of a batch have their own
     ruz->params = params;
     ruz->modified = true;
     if (!ruz->engraveKindSet.has(FLEngraveKind::LayeredScreen)) return;
