@@ -51,7 +51,8 @@ void FillTable(const SRGrada* curve, SImgGradLUT& table) {
     }
 }
 
-// Past what a damaged curve has left, so that the later ones keep their channels.
+// Past what a damaged curve has left, so that the later ones keep their channels. An empty line stands before
+// each, also where its first word is damaged.
 void SkipToNextCurve(FileIO file) {
     std::string line;
     std::int64_t start;
@@ -59,7 +60,7 @@ void SkipToNextCurve(FileIO file) {
         start = FileIO_GetPos64(file);
         if (!OutIn_ReadString(file, line)) return;
         StringOp_LRStrip(line);
-    } while (line != "GRADATION");
+    } while (!line.empty() && line != "GRADATION");
     FileIO_Seek64(file, start, SeekOrigin::Start);
 }
 

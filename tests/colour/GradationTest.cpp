@@ -157,11 +157,10 @@ TEST(Gradation, ADamagedCurveLeavesOnlyItsOwnChannelEmpty) {
         return "\nGRADATION\nc\n0 100 0 100\n3\n0 0 X\n" + middle + "\n1 1 X\n";
     };
     const std::string first = block("0.5 0.2N by hand"), last = "a remark\n" + block("0.5 0.8");
-    const std::string whole = block("0.5 0.5"),
-                      damaged[] = {block("0.5 0,8"), block("0,5 0.8 N"), whole.substr(0, whole.size() - 7),
-                                   "\nGRADATION\nc\n0 100 0 99,5\n0\n",
-                                   "\nGRADATION\nc\n0 100 0 100\n0.5 0.2 N\n"};
-    for (const std::string& text : damaged) {
+    const std::string whole = block("0.5 0.5");
+    for (const std::string& text : {block("0.5 0,8"), block("0,5 0.8 N"), whole.substr(0, whole.size() - 7),
+                                    "\n#" + whole.substr(1), std::string("\nGRADATION\nc\n0 100 0 99,5\n0\n"),
+                                    std::string("\nGRADATION\nc\n0 100 0 100\n0.5 0.2 N\n")}) {
         save("x.grd", "57313203\n2\n0\n" + first + text + last);
         const auto set = SImgGrad_Load("x.grd");
         ASSERT_TRUE(SImgGrad_Ref(set, 0) && SImgGrad_Ref(set, 2)) << text;
