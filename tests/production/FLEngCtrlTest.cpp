@@ -69,7 +69,7 @@ TEST(FLEngCtrl, TellsWhatALaserLacks) {
     const std::string text = FLError_GetText(*error);
     EXPECT_NE(text.find("can't be written. The engraver can't reach this path: unixdos.Quelor"), npos)
         << text;
-    EXPECT_TRUE(text.ends_with(LaserGradation())) << text;
+    EXPECT_TRUE(text.ends_with("has no entry for it. " + LaserGradation())) << text;
 }
 
 TEST(FLEngCtrl, KeepsEloNamesThatItCanNotRead) {

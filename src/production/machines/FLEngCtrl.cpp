@@ -2,6 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
+#include "base/texts/StringOp.h"
 #include "engravers/EngraverFiles.h"
 #include "engravers/mdc/SMDCfa.h"
 #include "production/FLDirs.h"
@@ -185,10 +186,10 @@ bool FLEngCtrl_WriteControlFile(const LDpages& page, FLAddInf* info, FLEngCtrlKi
     }
     if (SMDCeloParams rti; SEngCtrl_GetMDCrtiParams(control, rti)) WriteFAFile(dataFile, size, rti);
     if (name.empty() || !SEngCtrl_WriteControlFile(control, name, dataFile, checksum, job)) {
-        std::string reason, path;
-        Messages_ErrorReason(reason);
-        Messages_ErrorReason(path);
-        return FLError_Fail(error, "FLEngCtrl", 6, name, reason, path);
+        std::string reasons;
+        for (std::string reason; Messages_ErrorCount(true) > 0 && Messages_ErrorReason(reason);)
+            reasons.append(" ").append(StringOp_Stripped(reason));
+        return FLError_Fail(error, "FLEngCtrl", 6, name, reasons);
     }
     if (type == SEngCtrlEngineType::MDCrti) FLEngCtrl_SaveEloFilename(dataFile, name, owner);
     return true;
