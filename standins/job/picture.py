@@ -89,13 +89,15 @@ def _decode(path, data):
         raise ValueError(f"{path}: interlaced or 16-bit PNG files are not read")
     if colour == 3:
         palette = _on_paper(palette, b"".join(bytes((value,)) * 3 for value in alpha.ljust(256, b"\xff")))
+    # Grey pictures and those in colours may name one colour that is transparent.
+    clear = bytes(value * 255 // ((1 << depth) - 1) for value in alpha[1::2]) if colour in (0, 2) else b""
     samples = {0: 1, 2: 3, 3: 1, 4: 2, 6: 4}[colour]
     stride, step = (width * samples * depth + 7) // 8, max(1, samples * depth // 8)
     raw, above, rows = zlib.decompress(packed), bytes(stride), []
     for y in range(height):
         start = y * (stride + 1)
         above = _unfilter(raw[start], bytearray(raw[start + 1:start + 1 + stride]), above, step)
-        rows.append(_to_grey(above, width, depth, colour, palette))
+        rows.append(_to_grey(above, width, depth, colour, palette, clear))
     return Picture(width, height, b"".join(rows))
 
 
@@ -118,7 +120,7 @@ def _unfilter(kind, row, above, step):
     return bytes(row)
 
 
-def _to_grey(row, width, depth, colour, palette):
+def _to_grey(row, width, depth, colour, palette, clear):
     if depth < 8:
         values = int.from_bytes(row, "big")
         total, mask = len(row) * 8, (1 << depth) - 1
@@ -133,9 +135,13 @@ def _to_grey(row, width, depth, colour, palette):
     elif colour in (2, 6):
         step = 3 if colour == 2 else 4
         reds, greens, blues = row[0::step], row[1::step], row[2::step]
+    elif colour == 4:
+        return _on_paper(row[::2], row[1::2])
     else:
-        return _on_paper(row[::2], row[1::2]) if colour == 4 else row
+        return row.replace(clear, b"\xff") if clear else row
     grey = bytes((299 * r + 587 * g + 114 * b + 500) // 1000 for r, g, b in zip(reds, greens, blues))
+    if clear:
+        return bytes(255 if row[3 * x:3 * x + 3] == clear else level for x, level in enumerate(grey))
     return _on_paper(grey, row[3::4]) if colour == 6 else grey
 
 

@@ -143,7 +143,9 @@ class Job(unittest.TestCase):
 class Png(unittest.TestCase):
     def test_what_is_transparent_shows_white_paper(self):
         half_black_and_clear = ((4, b"\0\x80\0\0", []), (6, b"\0\0\0\x80\0\0\0\0", []),
-                                (3, b"\1\0", [(b"PLTE", bytes(6)), (b"tRNS", b"\0\x80")]))
+                                (3, b"\1\0", [(b"PLTE", bytes(6)), (b"tRNS", b"\0\x80")]),
+                                (0, b"\x7f\0", [(b"tRNS", bytes(2))]),
+                                (2, b"\x7f\x7f\x7f\0\0\0", [(b"tRNS", bytes(6))]))
         with tempfile.TemporaryDirectory() as folder:
             path = pathlib.Path(folder, "a.png")
             for colour, row, chunks in half_black_and_clear:
