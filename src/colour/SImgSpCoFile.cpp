@@ -30,7 +30,7 @@ constexpr std::string_view rgbKeys[] = {"R_APPROX", "G_APPROX", "B_APPROX"};
 // ---- Writing ------------------------------------------------------------------------------------------
 
 std::string Line(std::string_view key, std::string_view value) {
-    const std::string_view quote = value.find_first_of(" \t") == npos && !value.starts_with('"') ? "" : "\"";
+    const std::string_view quote = value.find_first_of(" \t") == npos ? "" : "\"";
     return SPrintf_Format("    %-20s=%s%s%s\n", key, quote, value, quote);
 }
 

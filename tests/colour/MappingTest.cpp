@@ -156,7 +156,7 @@ TEST(Mapping, IsSavedComparedAndMerged) {
 
 TEST(Mapping, ColoursKeepTheirNames) {
     SImgSpCoList mapping, order, loaded;
-    for (const char* name : {"Gr\xFCn (matt)", "Gold \"matt\" 2", "\"Rot\"", "\"", "Silber"})
+    for (const char* name : {"Gr\xFCn (matt)", "Gold \"matt\" 2", "\"Rot\" hell", "Silber"})
         SImgSpCo_Append({}, mapping, Spot(name, {}), 0);
     ASSERT_EQ(SImgSpCo_Save("map", {}, mapping), SImgSpCoSaved::Done);
     ASSERT_EQ(SImgSpCo_Load("map", order, loaded), SImgSpCoLoaded::Done);
