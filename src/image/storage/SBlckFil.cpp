@@ -13,6 +13,7 @@
 #include <exception>
 #include <limits>
 #include <string>
+#include <utility>
 #include <vector>
 
 constinit SBlckFilError SBlckFil_error = SBlckFilError::None;
@@ -31,6 +32,7 @@ constexpr std::size_t bestPacking = 1032; // deflate makes nothing smaller than 
 struct Extent {
     std::int64_t offset = 0;
     std::int32_t size = 0; // negative: compressed
+    bool stored = false;   // the file's own tables name it
 
     std::int64_t length() const { return std::abs(std::int64_t{size}); }
     std::int64_t end() const { return offset + length(); }
@@ -51,9 +53,11 @@ struct SBlckFil {
     Extent freeTable;
     Table blocks;
     Table free; // in the order of their offsets
+    Table kept; // will be free with the next tables: the program may end before those are written
     Tables tables = Tables::Unread;
     bool writable = true;
-    bool dirty = false; // the tables in the file are old
+    bool dirty = false;               // the tables in the file are old
+    std::vector<std::uint8_t> header; // the caller's, once it was written
     Owned<SCompressEngine> compressor;
     Owned<SCompressEngine> decompressor;
     std::vector<std::uint8_t> packed;
@@ -133,7 +137,7 @@ public:
     }
     Extent getExtent(bool large) {
         const std::int64_t offset = getOffset(large);
-        return {offset, get<std::int32_t>()};
+        return {offset, get<std::int32_t>(), true};
     }
 
 private:
@@ -157,7 +161,7 @@ bool Lies(const SBlckFil& file, const Extent& extent, std::int64_t limit) {
 
 bool ReadTable(SBlckFil& file, Extent& place, std::int64_t length, std::int64_t limit, Table& table) {
     if (place.offset == 0) { // never written
-        place = {};
+        place.size = 0;
         return true;
     }
     std::uint8_t number[4];
@@ -233,8 +237,7 @@ bool Join(Extent& extent, const Extent& next) {
     return true;
 }
 
-void Release(SBlckFil& file, const Extent& old) {
-    if (old.size == 0) return;
+void AddFree(SBlckFil& file, const Extent& old) {
     const Extent extent{old.offset, static_cast<std::int32_t>(old.length())};
     Table& free = file.free;
     auto place = std::ranges::partition_point(free, [&](const Extent& f) { return f.end() < extent.offset; });
@@ -255,6 +258,32 @@ void Release(SBlckFil& file, const Extent& old) {
     }
 }
 
+void Release(SBlckFil& file, const Extent& old) {
+    if (old.size == 0) return;
+    file.dirty = true;
+    old.stored ? file.kept.push_back(old) : AddFree(file, old);
+}
+
+void FreeKept(SBlckFil& file) {
+    for (const Extent& extent : std::exchange(file.kept, {})) AddFree(file, extent);
+}
+
+auto FindFree(SBlckFil& file, std::int64_t length) {
+    return std::ranges::find_if(file.free, [&](const Extent& f) { return f.size >= length; });
+}
+
+bool HasRoomBehind(const SBlckFil& file, std::int64_t length) {
+    return file.large() || file.end + length <= maxEnd32;
+}
+
+// A file that is full can't keep what its own tables name.
+void MakeRoom(SBlckFil& file, std::int64_t length) {
+    if (HasRoomBehind(file, length) || FindFree(file, length) != file.free.end()) return;
+    for (Extent& extent : file.blocks) extent.stored = false;
+    file.blockTable.stored = file.freeTable.stored = false;
+    FreeKept(file);
+}
+
 // Gives the entry another size, and a place for it: the first free one that is large enough.
 bool Allocate(SBlckFil& file, Extent& entry, std::int32_t size) {
     if (!file.writable) return Fail(file, SBlckFilError::ReadOnly);
@@ -268,8 +297,7 @@ bool Allocate(SBlckFil& file, Extent& entry, std::int32_t size) {
     Release(file, entry);
     entry = {};
     if (size == 0) return true;
-    const auto place =
-        std::ranges::find_if(file.free, [&](const Extent& f) { return f.size >= wanted.length(); });
+    const auto place = FindFree(file, wanted.length());
     if (place != file.free.end()) {
         entry = {place->offset, size};
         place->offset += wanted.length();
@@ -277,7 +305,7 @@ bool Allocate(SBlckFil& file, Extent& entry, std::int32_t size) {
         if (place->size == 0) file.free.erase(place);
         return true;
     }
-    if (!file.large() && file.end + wanted.length() > maxEnd32) return Fail(file, SBlckFilError::Full);
+    if (!HasRoomBehind(file, wanted.length())) return Fail(file, SBlckFilError::Full);
     entry = {file.end, size};
     file.end += wanted.length();
     return true;
@@ -293,6 +321,7 @@ bool WriteMainHeader(SBlckFil& file) {
     writer.put(file.freeTable, file.large());
     file.large() ? writer.put(file.end) : writer.put(static_cast<std::uint32_t>(file.end));
     writer.put(static_cast<std::uint32_t>(file.headerSize));
+    bytes.insert(bytes.end(), file.header.begin(), file.header.end());
     return WriteAt(file, 0, bytes);
 }
 
@@ -324,6 +353,8 @@ bool WriteTable(SBlckFil& file, const Extent& place, const Table& table) {
 bool AllocateTable(SBlckFil& file, Extent& place, std::size_t entries) {
     const std::size_t size = 4 + entries * file.entrySize();
     if (size > static_cast<std::size_t>(maxExtent)) return Fail(file, SBlckFilError::Full);
+    MakeRoom(file, static_cast<std::int64_t>(size));
+    Release(file, std::exchange(place, {}));
     return Allocate(file, place, static_cast<std::int32_t>(size));
 }
 
@@ -331,10 +362,12 @@ void Flush(SBlckFil& file) {
     if (!file.dirty || file.tables != Tables::Ready) return;
     // Making room for the free table may leave one more free extent.
     if (!AllocateTable(file, file.blockTable, file.blocks.size()) ||
-        !AllocateTable(file, file.freeTable, file.free.size() + 1) ||
-        !WriteTable(file, file.blockTable, file.blocks) || !WriteTable(file, file.freeTable, file.free)) {
+        !AllocateTable(file, file.freeTable, file.free.size() + file.kept.size() + 1)) {
         return;
     }
+    FreeKept(file);
+    if (!WriteTable(file, file.blockTable, file.blocks) || !WriteTable(file, file.freeTable, file.free))
+        return;
     if (file.end > maxExtent) file.version = std::max(file.version, 3);
     if (WriteMainHeader(file)) file.dirty = false;
 }
@@ -432,14 +465,19 @@ void SBlckFil_WriteHeader(SBlckFil& file, BytesIn header) {
         Fail(file, SBlckFilError::ReadOnly);
         return;
     }
-    std::vector<std::uint8_t> bytes(file.headerSize);
-    std::memcpy(bytes.data(), header.data(), std::min(header.size(), bytes.size()));
-    WriteAt(file, static_cast<std::int64_t>(file.mainHeaderSize()), bytes);
+    file.header.assign(file.headerSize, 0);
+    std::memcpy(file.header.data(), header.data(), std::min(header.size(), file.headerSize));
+    if (file.blockTable.stored && file.dirty) return; // the old tables may not fit it
+    WriteAt(file, static_cast<std::int64_t>(file.mainHeaderSize()), file.header);
 }
 
 std::size_t SBlckFil_ReadHeader(SBlckFil& file, BytesOut header) {
     SBlckFil_error = SBlckFilError::None;
     const BytesOut part(header.data(), std::min(header.size(), file.headerSize));
+    if (!file.header.empty()) {
+        std::memcpy(part.data(), file.header.data(), part.size());
+        return part.size();
+    }
     return ReadAt(file, static_cast<std::int64_t>(file.mainHeaderSize()), part) ? part.size() : 0;
 }
 
@@ -541,14 +579,18 @@ void SBlckFil_WriteBlock(SBlckFil& file, std::int32_t block, BytesIn data, SBlck
         const bool raw = packed.empty();
         const BytesIn& stored = raw ? data : packed;
         const auto size = static_cast<std::int32_t>(stored.size());
-        if (!Allocate(file, entry, raw ? size : -size) || size == 0) return;
-        if (!WriteAt(file, entry.offset, stored)) {
-            const SBlckFilError error =
-                SBlckFil_error; // the block is lost; nobody shall read what lies there
-            Allocate(file, entry, 0);
+        MakeRoom(file, size);
+        // What was there stays until the new block is written. A new file has no need of that.
+        const Extent old = file.blockTable.stored ? std::exchange(entry, {}) : Extent();
+        if (!Allocate(file, entry, raw ? size : -size) ||
+            (size > 0 && !WriteAt(file, entry.offset, stored))) {
+            const SBlckFilError error = SBlckFil_error;
+            Allocate(file, entry, 0); // nobody shall read what lies there
+            entry = old;
             SBlckFil_error = error;
             return;
         }
+        Release(file, old);
         if (!raw) file.version = std::max(file.version, 2);
     } catch (const std::exception&) {
         Fail(file, SBlckFilError::NoMemory);

@@ -1,8 +1,12 @@
 // Numbered blocks of bytes in one file, from 0 on. They may be written again with another length, and the
 // space that this frees is used again. A header of a fixed size is the caller's.
 //
-// Blocks reach the file at once, their table when the file is closed. Every operation clears SBlckFil_error
-// and leaves its failure there; failures are raised in section "SBlckFil".
+// Blocks reach the file at once, their table when the file is closed. Until then a file that was opened keeps
+// the blocks that it had: a program may end before the close. A block that can't be written keeps its old
+// bytes.
+//
+// Every operation clears SBlckFil_error and leaves its failure there; failures are raised in section
+// "SBlckFil".
 #pragma once
 
 #include "base/Bytes.h"

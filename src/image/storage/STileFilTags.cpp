@@ -72,7 +72,7 @@ bool STileFil_WriteTags(STileFil& file) {
         file.tagBlock = 0;
         return true;
     }
-    if (file.tagBlock == 0) file.tagBlock = STileFil_GetFreeBlockId(file);
+    const std::int32_t number = file.tagBlock == 0 ? STileFil_GetFreeBlockId(file) : file.tagBlock;
     file.block.clear();
     for (const STileFilTag& tag : file.tags) {
         file.block.putByte(another);
@@ -82,7 +82,8 @@ bool STileFil_WriteTags(STileFil& file) {
         }
     }
     file.block.putByte(0);
-    STileFil_StoreBlock(file, file.tagBlock);
+    if (!STileFil_StoreBlock(file, number)) return false;
+    file.tagBlock = number;
     return true;
 }
 

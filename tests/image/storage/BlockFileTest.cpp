@@ -1,6 +1,7 @@
 #include "image/storage/SBlckFil.h"
 
 #include "base/messages/Messages.h"
+#include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
 
@@ -65,6 +66,71 @@ TEST(SBlckFil, KeepsEveryBlock) {
     }
 }
 
+// The file as it is at any moment is what a program that ends then leaves.
+TEST(SBlckFil, KeepsItsOldBlocksUntilTheClose) {
+    using Blocks = std::map<std::int32_t, std::string>;
+    const auto check = [](const char* name, const Blocks& wanted, const std::string& wantedHeader) {
+        const auto file = SBlckFil_Open(name, FileAccessMode::Read);
+        for (const auto& [number, bytes] : wanted) ASSERT_EQ(Read(*file, number), bytes);
+        std::string header(10, '\0');
+        SBlckFil_ReadHeader(*file, header);
+        ASSERT_EQ(header, wantedHeader);
+    };
+    for (const auto offsets : {SBlckFilOffsets::Bits32, SBlckFilOffsets::Bits64}) {
+        std::mt19937 random(7);
+        Blocks blocks, older;
+        std::string header(10, 'a'), olderHeader = header;
+        auto file = SBlckFil_Create("blocks", header.size(), offsets);
+        SBlckFil_WriteHeader(*file, header);
+        for (int step = 0; step < 300; ++step) {
+            if (step % 100 == 0) {
+                SBlckFil_Close(file);
+                ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
+                ASSERT_NO_FATAL_FAILURE(check("blocks", blocks, header));
+                older = blocks;
+                olderHeader = header;
+                file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+            }
+            const auto block = static_cast<std::int32_t>(random() % 20),
+                       other = static_cast<std::int32_t>(random() % 20);
+            std::string data(random() % 3 * 500, '\0'); // often as long as before
+            std::ranges::generate(data, [&] { return static_cast<char>(random() % 16); });
+            SBlckFil_WriteBlock(*file, block, data,
+                                random() % 2 ? SBlckFilCoding::Raw : SBlckFilCoding::Compressed);
+            blocks[block] = data;
+            SBlckFil_SwapBlocks(*file, block, other);
+            std::swap(blocks[block], blocks[other]);
+            header[0] = static_cast<char>(step);
+            SBlckFil_WriteHeader(*file, header);
+            std::filesystem::copy_file("blocks", "left", std::filesystem::copy_options::overwrite_existing);
+            ASSERT_NO_FATAL_FAILURE(check("left", older, olderHeader)) << step;
+        }
+        EXPECT_LT(std::filesystem::file_size("blocks"), 60'000u); // freed space is used again
+    }
+}
+
+TEST(SBlckFil, KeepsWhatAFullDiskHasNoRoomFor) {
+    ASSERT_TRUE(MountSmallDisk("disk", "size=1m"));
+    auto file = SBlckFil_Create("disk/blocks", 0, SBlckFilOffsets::Bits32);
+    std::vector<std::string> blocks(8, std::string(70'000, 'a'));
+    for (std::int32_t i = 0; i < 8; ++i) SBlckFil_WriteBlock(*file, i, blocks[i], SBlckFilCoding::Raw);
+    SBlckFil_Close(file);
+    file = SBlckFil_Open("disk/blocks", FileAccessMode::ReadWrite);
+    int lost = 0;
+    for (std::int32_t i = 0; i < 16; ++i) { // each twice: the second time it has moved
+        const ErrorLevel level;
+        const std::string data(70'000 + 8'000 * i, 'b');
+        SBlckFil_WriteBlock(*file, i % 8, data, SBlckFilCoding::Raw);
+        SBlckFil_error == SBlckFilError::None ? blocks[i % 8] = data : (++lost, "");
+    }
+    EXPECT_GT(lost, 8);
+    EXPECT_LT(lost, 16);
+    SBlckFil_Close(file);
+    ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
+    file = SBlckFil_Open("disk/blocks", FileAccessMode::Read);
+    for (std::int32_t i = 0; i < 8; ++i) EXPECT_EQ(Read(*file, i), blocks[i]);
+}
+
 TEST(SBlckFil, StoresWhatReadersExpect) {
     auto file = SBlckFil_Create("blocks", 64, SBlckFilOffsets::Bits32);
     SBlckFil_Close(file);
@@ -96,6 +162,23 @@ TEST(SBlckFil, StoresWhatReadersExpect) {
     EXPECT_EQ(SBlckFil_error, SBlckFilError::ReadOnly);
     SBlckFil_Close(file);
     EXPECT_EQ(SBlckFil_error, SBlckFilError::None);
+}
+
+// It can't keep its old blocks, too.
+TEST(SBlckFil, ChangesAFileWithoutRoomBelowFourGigabytes) {
+    auto file = SBlckFil_Create("blocks", 0, SBlckFilOffsets::Bits32);
+    SBlckFil_WriteBlock(*file, 0, std::string(100, 'x'), SBlckFilCoding::Raw);
+    SBlckFil_Close(file);
+    std::filesystem::resize_file("blocks", 4294967294); // nearly all hole
+    std::fstream("blocks", std::ios::in | std::ios::out | std::ios::binary)
+        .seekp(24)
+        .write("\xFF\xFF\xFF\xFE", 4);
+    file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+    SBlckFil_WriteBlock(*file, 0, std::string(100, 'y'), SBlckFilCoding::Raw);
+    SBlckFil_Close(file);
+    ASSERT_EQ(SBlckFil_error, SBlckFilError::None);
+    file = SBlckFil_Open("blocks", FileAccessMode::Read);
+    EXPECT_EQ(Read(*file, 0), std::string(100, 'y'));
 }
 
 // Free space of more than 2 GB can't be one entry of the table. The file is nearly all hole.

@@ -473,6 +473,25 @@ TEST(STileFil, TellsAtTheCloseThatTheDiskWasFull) {
     }
 }
 
+TEST(STileFil, CanBeReadAfterAChangeThatFoundNoRoom) {
+    ASSERT_TRUE(MountSmallDisk("disk", "size=100k"));
+    auto file = CreateFile({.width = 3, .height = 1}, "disk/image.qtf");
+    STileFil_Close(file);
+    file = STileFil_Open("disk/image.qtf", {.update = true});
+    {
+        const ErrorLevel level;
+        STileFil_PutHScan(*file, 0, 0, 3, ScanOf({{1, 2, 3}}));
+        STileFil_PutTag(*file, "name", std::string(200'000, 'x'));
+        STileFil_Close(file);
+        EXPECT_EQ(SBlckFil_error, SBlckFilError::Transfer);
+    }
+    file = STileFil_Open("disk/image.qtf", {});
+    const auto scan = ScanOf({{0, 0, 0}});
+    STileFil_GetHScan(*file, 0, 0, 3, scan);
+    EXPECT_EQ(PixelsOf(scan), (Pixels{1, 2, 3}));
+    EXPECT_EQ(TagOf(file, "name"), "none");
+}
+
 // ---- Broken files ---------------------------------------------------------------------------------------
 
 namespace {
