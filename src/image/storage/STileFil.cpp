@@ -243,7 +243,7 @@ void CountFromWhite(STileFil& file) { // what was never written is counted too
 
 // Everything that is only in memory.
 void Store(STileFil& file) {
-    if (file.lutGrows) STileFil_StoreLut(file);
+    if (file.lutGrows && file.mode == STileFilMode::Created) STileFil_StoreLut(file);
     STileFil_FlushTiles(file);
     if (file.params.flags.has(STileFilFlag::GreyCounts)) {
         if (file.mode == STileFilMode::Created) STileFil_StoreLevelCounts(file);

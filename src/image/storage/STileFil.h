@@ -82,7 +82,7 @@ bool STileFil_IsChannelEmpty(STileFil* file, std::int32_t channel);
 
 // ---- The colours of an indexed image --------------------------------------------------------------------
 
-// A new image takes up the colours that are written into it, until it is given a table.
+// An image takes up the colours that are written into it, until it is given a table.
 void STileFil_GetLUT(STileFil& file, std::size_t& colours, std::size_t& channels, SImageLUT& lut);
 void STileFil_SetLUT(STileFil& file, std::size_t colours, const SImageLUT& lut);
 bool STileFil_LutOverflow(const STileFil* file); // there were more than 256

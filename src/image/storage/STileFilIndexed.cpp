@@ -47,14 +47,17 @@ void STileFil_NeedLut(STileFil& file) {
     }
     file.colours = static_cast<std::size_t>(count);
     for (std::size_t i = 0; i < file.colours; ++i) std::ranges::copy(block.take(size), file.lut[i].begin());
+    file.storedColours = file.colours;
+    file.lutGrows = file.mode == STileFilMode::Update;
 }
 
-void STileFil_StoreLut(STileFil& file) {
+bool STileFil_StoreLut(STileFil& file) {
     file.block.clear();
     file.block.putNumber(static_cast<std::int32_t>(file.colours));
     for (std::size_t i = 0; i < file.colours; ++i)
         file.block.putBytes({file.lut[i].data(), ColourSize(file)});
-    STileFil_StoreBlock(file, file.lutBlock);
+    file.storedColours = file.colours;
+    return STileFil_StoreBlock(file, file.lutBlock);
 }
 
 // A scan with runs and one channel has indices; any other has colours.

@@ -131,6 +131,7 @@ struct STileFil {
     std::int32_t lutBlock = 0; // 0: no indexed image
     SImageLUT lut = {};
     std::size_t colours = 0;
+    std::size_t storedColours = 0; // of them, in the file
     bool lutGrows = false;
     bool lutOverflow = false;
     bool indices = false;
@@ -208,7 +209,7 @@ void STileFil_SetPlanes(STileFil& file, const ChannelSet& access);
 // ---- Indexed images (STileFilIndexed) -------------------------------------------------------------------
 
 void STileFil_NeedLut(STileFil& file);
-void STileFil_StoreLut(STileFil& file);
+bool STileFil_StoreLut(STileFil& file);
 void STileFil_ScanToIndices(STileFil& file, const SScan& scan, std::span<std::uint8_t> indices);
 void STileFil_IndicesToScan(STileFil& file, std::span<const std::uint8_t> indices, bool asIndices,
                             SScan& scan);

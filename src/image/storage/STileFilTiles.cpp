@@ -59,6 +59,9 @@ void Count(STileFil& file, const STileFilTile& tile, const ChannelSet& written) 
 void WriteTile(STileFil& file, STileFilTile& tile) {
     const ChannelSet dirty = std::exchange(tile.dirty, {});
     if (dirty.empty() || file.lost != SBlckFilError::None) return;
+    // An image that is changed gets its new colours before the pixels that have them.
+    if (file.mode == STileFilMode::Update && file.colours > file.storedColours && !STileFil_StoreLut(file))
+        return;
     if (!file.counts.empty()) Count(file, tile, file.separate() ? dirty : SScan_maxChannelSet);
     if (!file.separate()) {
         StartBlock(file);

@@ -46,6 +46,24 @@ TEST(SIqtf, AddsChannels) {
     EXPECT_EQ(LoadPicture("a.qtf").bytes, (std::vector<std::uint8_t>{1, 2, 3, 4, 5, 6, 255, 255}));
 }
 
+TEST(SIqtf, TakesUpColoursWhileItIsChanged) {
+    SavePicture("a.qtf", {3, 1, 2, 120, 120, {1, 2, 1, 1, 2, 1}}, ":L");
+    const auto change = [](int x, const std::vector<Pixels>& colours, const SImageLUT* lut = nullptr) {
+        auto image = SImage_Open("a.qtf", true, SImageAccess::Update, Random);
+        if (lut) image->setLUT(*image, 2, 2, *lut);
+        image->putScan(*image, x, 0, static_cast<std::int32_t>(colours[0].size()), ScanOf(colours));
+        SImage_Close(image);
+        return LoadPicture("a.qtf").bytes;
+    };
+    using Bytes = std::vector<std::uint8_t>;
+    EXPECT_EQ(change(1, {{3, 2}, {3, 2}}), (Bytes{1, 3, 2, 1, 3, 2}));
+    auto image = SImage_Open("a.qtf", false, SImageAccess::Read, TopBottom);
+    EXPECT_EQ(ReadPicture(*image).bytes, (Bytes{0, 2, 1}));
+
+    const SImageLUT fixed{{{7, 7}, {8, 8}}};
+    EXPECT_EQ(change(0, {{8, 9}, {8, 9}}, &fixed), (Bytes{8, 7, 8, 8, 7, 8}));
+}
+
 TEST(SIqtf, ComplainsOfTooManyColoursAndGoesOn) {
     auto image = SImage_Create("a.qtf", 300, 1, 2, SImageAccess::Write, TopBottom, ":L");
     Pixels low, high;
