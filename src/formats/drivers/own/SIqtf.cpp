@@ -7,6 +7,8 @@
 #include "image/SIqifOptions.h"
 #include "image/storage/STileFil.h"
 
+#include <utility>
+
 namespace {
 
 bool Done() {
@@ -23,6 +25,13 @@ public:
 
     bool Write(SImage& image, const SImageSpan& span, const SScan& scan) override {
         if (!Select(image)) return Done();
+        // Each pixel has one colour: the other channels would become white.
+        if (image.indexed &&
+            std::cmp_less(ChannelSet_NumberOfSetBits(image.selectedChannels), image.channels)) {
+            refused_ = true;
+            SImage_Error(imgNotSupported);
+            return true;
+        }
         const SScan* source = AreIndices(image, scan) ? IndexRuns(scan) : &scan;
         if (!source) return false;
         (span.column ? STileFil_PutVScan : STileFil_PutHScan)(*tiles, span.x, span.y, span.count, source);
@@ -34,6 +43,7 @@ public:
 
     bool Finish(SImage&) override {
         STileFil_Close(tiles);
+        if (refused_ && Done()) SImage_imgError = imgNotSupported;
         return Done();
     }
 
@@ -64,6 +74,7 @@ private:
     }
 
     Owned<SScan> first_, runs_;
+    bool refused_ = false; // a scan, as the close tells
 };
 
 STileFil& Tiles(SImage& image) {

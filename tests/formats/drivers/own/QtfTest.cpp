@@ -64,6 +64,21 @@ TEST(SIqtf, TakesUpColoursWhileItIsChanged) {
     EXPECT_EQ(change(0, {{8, 9}, {8, 9}}, &fixed), (Bytes{8, 7, 8, 8, 7, 8}));
 }
 
+TEST(SIqtf, ChangesAllInksOfAnIndexedImageOrNone) {
+    SavePicture("a.qtf", {1, 1, 3, 120, 120, {1, 2, 3}}, ":L");
+    auto image = SImage_Open("a.qtf", true, SImageAccess::Update, Random);
+    SImage_SelectChannels(image, {1});
+    const auto scan = ScanOf({{9}});
+    const ErrorLevel level;
+    image->putScan(*image, 0, 0, 1, scan);
+    EXPECT_EQ(SImage_imgError, imgNotSupported);
+    image->getScan(*image, 0, 0, 1, scan);
+    EXPECT_EQ(PixelsOf(scan), Pixels{2});
+    SImage_Close(image);
+    EXPECT_EQ(SImage_imgError, imgNotSupported);
+    EXPECT_EQ(LoadPicture("a.qtf").bytes, (std::vector<std::uint8_t>{1, 2, 3}));
+}
+
 TEST(SIqtf, ComplainsOfTooManyColoursAndGoesOn) {
     auto image = SImage_Create("a.qtf", 300, 1, 2, SImageAccess::Write, TopBottom, ":L");
     Pixels low, high;
