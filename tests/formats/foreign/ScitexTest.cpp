@@ -396,6 +396,30 @@ TEST(Scitex, WritesLinework) {
     EXPECT_TRUE(image->lutOverflow);
 }
 
+// Files without flags show greys as transparent, so those get a little more or less yellow.
+TEST(Scitex, KeepsGreysInLinework) {
+    const std::pair<Pixels, Pixels> cases[] = {
+        {{0, 0, 0, 0}, {0, 0, 1, 0}},
+        {{40, 40, 40, 254}, {40, 40, 41, 254}},
+        {{200, 200, 200, 255}, {200, 200, 199, 254}},
+        {{255, 254, 255, 171}, {254, 254, 253, 171}},
+        {{40, 41, 40, 40}, {40, 41, 40, 40}},
+        {{127, 127, 127}, {127, 127, 126}},
+        {{127}, {127}},
+    };
+    for (const auto& [colour, wanted] : cases) {
+        const Picture picture{1, 1, int(colour.size()), 120, 120, {colour.begin(), colour.end()}};
+        SavePicture("a.slw", picture);
+        const Picture got = Load("a.slw");
+        EXPECT_EQ(Pixels(got.bytes.begin(), got.bytes.end()), wanted);
+        if (std::ranges::count(colour, 255) > 0) continue;
+        for (const char* options : {"", "t"}) { // its readers look at the flags
+            SavePicture("a.Slw", picture, options);
+            EXPECT_EQ(Load("a.Slw").bytes, picture.bytes);
+        }
+    }
+}
+
 // ---- Pages ----------------------------------------------------------------------------------------------
 
 TEST(Scitex, CombinesAPage) {

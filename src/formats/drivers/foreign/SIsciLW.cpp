@@ -11,6 +11,11 @@
 
 namespace {
 
+SSciLWFlags FlagsOf(const SImage& image) {
+    return SSciLWFlags{image.format == SImageFormatCode::SciExtendedLW ||
+                       image.format == SImageFormatCode::UfsExtendedLW};
+}
+
 class File : public LineworkFile {
 public:
     bool Read(SImage& image, const SImageSpan&, SScan& scan) override {
@@ -30,8 +35,8 @@ public:
         return SSciLW_Write(*file, line_);
     }
 
-    bool Finish(SImage&) override {
-        for (std::size_t i = 0; i < colours; ++i) SSciLW_DefineColor(*file, i, lut[i]);
+    bool Finish(SImage& image) override {
+        for (std::size_t i = 0; i < colours; ++i) SSciLW_DefineColor(*file, i, lut[i], FlagsOf(image));
         return SSciLW_Close(file);
     }
 
@@ -40,11 +45,6 @@ public:
 private:
     std::vector<SQLFRun> line_;
 };
-
-SSciLWFlags FlagsOf(const SImage& image) {
-    return SSciLWFlags{image.format == SImageFormatCode::SciExtendedLW ||
-                       image.format == SImageFormatCode::UfsExtendedLW};
-}
 
 bool SIsciLW_Open(SImage& image, std::string_view options) {
     File& file = SImage_Attach<File>(image);

@@ -34,16 +34,28 @@ void Trace(std::uint8_t number, std::uint8_t flags, const Colour& colour) {
     Debug_WriteLn();
 }
 
+// 255 is left for the flags.
+Colour AsRead(Colour colour) {
+    for (std::uint8_t& value : colour) value = std::min<std::uint8_t>(value, 254);
+    return colour;
+}
+
+// By as little as can be.
+std::uint8_t Moved(std::uint8_t value) {
+    return static_cast<std::uint8_t>(value + (value <= 126 ? 1 : -1));
+}
+
 void ReadColour(SSciLW& file) {
     const std::uint8_t number = file.input.Byte(), flags = file.input.Byte();
     Colour& colour = file.table[number];
-    for (std::uint8_t& value : colour) value = std::min<std::uint8_t>(file.input.Byte(), 254);
+    file.input.Read(colour);
+    colour = AsRead(colour);
     const bool background = std::equal(colour.data(), colour.data() + file.channels, file.table[0].data());
 
     const auto near = [&](std::size_t ink, int value) { return std::abs(colour[ink] - value) <= 1; };
     if (file.flags == SSciLWFlags::Unused && near(0, 8) && near(1, 5) && near(2, 3) && near(3, 0))
         colour[0] = colour[1] = colour[2] = 255; // the black that overprints
-    if (background) colour[2] = static_cast<std::uint8_t>(colour[2] + (colour[2] <= 126 ? 1 : -1));
+    if (background) colour[2] = Moved(colour[2]);
     for (std::size_t ink = 0; ink < 4 && file.flags == SSciLWFlags::Used; ++ink) {
         if (flags & 128 >> ink) colour[ink] = 255;
     }
@@ -166,9 +178,12 @@ void SSciLW_MatchColor(const SSciLW& file, std::uint8_t index, SHypColPixel& col
     SSciLW_done = true;
 }
 
-void SSciLW_DefineColor(SSciLW& file, std::size_t index, const SHypColPixel& colour) {
-    if (!file.reading && index < SSciLW_mostColours)
-        std::copy_n(colour.begin(), file.channels, file.table[index + 1].begin());
+void SSciLW_DefineColor(SSciLW& file, std::size_t index, const SHypColPixel& colour, SSciLWFlags readers) {
+    if (file.reading || index >= SSciLW_mostColours) return;
+    Colour& stored = file.table[index + 1];
+    std::copy_n(colour.begin(), file.channels, stored.begin());
+    const Colour read = AsRead(stored);
+    if (readers == SSciLWFlags::Unused && StandsForTransparent(read)) stored[2] = Moved(read[2]);
 }
 
 bool SSciLW_Write(SSciLW& file, std::span<const SQLFRun> runs) {

@@ -38,5 +38,6 @@ bool SSciLW_Skip(SSciLW& file);
 void SSciLW_MatchColor(const SSciLW& file, std::uint8_t index, SHypColPixel& colour);
 
 inline constexpr std::size_t SSciLW_mostColours = 255; // of a new file; a run of colour 255 gets colour 0
-void SSciLW_DefineColor(SSciLW& file, std::size_t index, const SHypColPixel& colour); // until the close
+// Until the close. Of a colour that its readers would take for transparent, yellow is moved by 1.
+void SSciLW_DefineColor(SSciLW& file, std::size_t index, const SHypColPixel& colour, SSciLWFlags readers);
 bool SSciLW_Write(SSciLW& file, std::span<const SQLFRun> runs);
