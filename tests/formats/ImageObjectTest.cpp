@@ -297,6 +297,21 @@ TEST(FormatInput, GivesZerosAfterAShortRead) {
     EXPECT_FALSE(input.ok() || input.Byte() != 0);
 }
 
+TEST(LineworkFile, StoresNewColoursIntoNoOtherFile) {
+    for (const std::string name : {"a.qlf", "a.lw"}) {
+        for (const char* options : {"", "z"}) { // takes the older file's place, or changes its contents
+            SavePicture(name, SomePicture(5, 4, 4, 3));
+            auto source = SImage_Open(name, false, SImageAccess::Read, TopBottom);
+            source->setLUT(*source, 1, 4, {{{9, 9, 9, 9}}});
+            SavePicture(name, SomePicture(50, 40, 4, 20), options);
+            const std::string newer = ReadFile(name);
+            SImage_Close(source);
+            EXPECT_EQ(SImage_imgError, imgNone);
+            EXPECT_TRUE(ReadFile(name) == newer) << name << options;
+        }
+    }
+}
+
 TEST(LineworkFile, CollectsColoursUntilItsTableIsFull) {
     struct File : LineworkFile {
         bool Write(SImage& image, const SImageSpan&, const SScan& scan) override {

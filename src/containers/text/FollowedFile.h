@@ -20,6 +20,10 @@ struct FileStamp {
 
     static FileStamp Of(std::string_view path);
     bool exists() const { return size >= 0; }
+    bool IsOutdated(std::string_view path) const { // by another file, or by other contents
+        const FileStamp now = Of(path);
+        return now.exists() && now != *this;
+    }
     bool operator==(const FileStamp&) const = default;
 };
 

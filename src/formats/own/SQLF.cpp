@@ -6,6 +6,7 @@
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/texts/SPrintf.h"
+#include "containers/text/FollowedFile.h"
 #include "formats/common/FormatInput.h"
 #include "formats/common/FormatOutput.h"
 #include "formats/own/StoredResolution.h"
@@ -43,6 +44,7 @@ struct SQLF {
 
     FormatInput input;
     std::vector<SQLFRun> runs;
+    FileStamp opened;
     bool coloursChanged = false;
 
     FormatOutput output;
@@ -151,7 +153,7 @@ void Finish(SQLF& file) {
         }
         if (!output.Close()) return Fail(file, SQLFError::CannotAccess);
         if (!whole) Fail(file, SQLFError::LinesMissing);
-    } else if (std::exchange(file.coloursChanged, false)) {
+    } else if (std::exchange(file.coloursChanged, false) && !file.opened.IsOutdated(file.name)) {
         ErrorLevel level;
         if (output.Take(BFileIO_Open(file.name, FileAccessMode::ReadWrite))) WriteHeader(file, output);
         const bool written = output.ok() && output.Close();
@@ -191,6 +193,7 @@ Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info) {
     SQLF_qlfError = SQLFError::None;
     auto file = MakeOwned<SQLF>();
     file->name = name;
+    file->opened = FileStamp::Of(name);
     ErrorLevel level;
     const bool opened = file->input.Open(name);
     level.Catch();

@@ -50,7 +50,8 @@ void Free(SQLF* file) noexcept; // closes it, and tells of no failure
 // file opens.
 Owned<SQLF> SQLF_Open(std::string_view name, SQLFInfo& info);
 Owned<SQLF> SQLF_Create(std::string_view name, std::int32_t width, std::int32_t lines, std::int32_t channels);
-void SQLF_Close(Owned<SQLF>& file); // also stores the changed colours of a file that was only opened
+// Also stores the changed colours of a file that was only opened, unless another has taken its place.
+void SQLF_Close(Owned<SQLF>& file);
 
 void SQLF_GetLineRes(const SQLF& file, double& x, double& y); // lines per cm
 void SQLF_PutLineRes(SQLF& file, double x, double y);

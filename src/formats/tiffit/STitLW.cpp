@@ -6,6 +6,7 @@
 
 #include "base/messages/Debug.h"
 #include "base/messages/Messages.h"
+#include "containers/text/FollowedFile.h"
 #include "formats/tiffit/TitRunFile.h"
 
 #include <cmath>
@@ -14,6 +15,7 @@ struct STitLW : TitRunFile {
     bool swapYC = false;
     SImageLUT lut = {};
     std::size_t colours = 0;
+    FileStamp opened;
     bool lutChanged = false;
     std::uint32_t repeats = 0;
 };
@@ -141,12 +143,17 @@ bool ReadLine(STitLW& file, std::int32_t line, TitPlacedRuns& runs) {
 }
 
 bool StoreChangedTable(STitLW& file) {
+    if (file.opened.IsOutdated(file.name)) return true;
     ErrorLevel quiet;
     const bool writable = file.output.Take(BFileIO_OpenLargeFile(file.name, FileAccessMode::ReadWrite));
     quiet.Catch();
-    return !writable || (STitHDR_UpdateTag(file.output, file.reader.order,
-                                           *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE)) &&
-                         file.output.Close());
+    if (!writable) {
+        SImage_imgError = imgOpenFailed; // not raised: viewers recolour what they can't write
+        return true;
+    }
+    return STitHDR_UpdateTag(file.output, file.reader.order,
+                             *STitHDR_SearchTag(file.tags, TIFFTAG_IT8COLORTABLE)) &&
+           file.output.Close();
 }
 
 } // namespace
@@ -157,6 +164,7 @@ void Free(STitLW* file) noexcept {
 
 Owned<STitLW> STitLW_Open(std::string_view name, const TitOpenOptions& options, TitImage& image) {
     auto file = MakeOwned<STitLW>();
+    file->opened = FileStamp::Of(name);
     if (!STitHDR_OpenImage(file->reader, name, options, TitVariant::LW, section, file->tags)) return nullptr;
     const TitTag* named = STitHDR_SearchTag(file->tags, TIFFTAG_IT8COLORSEQUENCE);
     const std::string sequence = named ? STitHDR_TagAssign(named).substr(0, 128) : "CMYK";

@@ -17,7 +17,8 @@ Owned<STitLW> STitLW_Create(std::string_view name, const TitImage& image, const 
 bool STitLW_Close(Owned<STitLW>& file); // FALSE when anything that was written is lost
 std::string STitLW_GetName(const STitLW* file);
 
-// An opened file takes as many colours as its table has room for, and at the close only if it may be written.
+// An opened file takes as many colours as its table has room for. They are stored at the close, unless
+// another file has taken its place. One that can't be written leaves error 6 in SImage_imgError.
 void STitLW_GetLUT(const STitLW& file, SImageLUT& lut, std::size_t& colours);
 void STitLW_PutLUT(STitLW& file, const SImageLUT& lut, std::size_t colours);
 

@@ -120,6 +120,15 @@ TEST_F(FinalPage, TheLineworkAloneKeepsItsResolutionAndNumbers) {
     EXPECT_EQ(LoadPicture("job/page.fp").bytes, Bytes(40 * 30 * 4, 255));
 }
 
+TEST_F(FinalPage, SaysAtTheCloseThatNewColoursCouldntBeStored) {
+    SISOpt_SetSpecialOpt(":L");
+    auto image = SImage_Open("job/page.fp", false, SImageAccess::Read, SImageScanOrder::TopBottom);
+    image->setLUT(*image, 1, 4, {{{9, 9, 9, 9}}});
+    std::filesystem::remove("job/type.lw");
+    SImage_Close(image); // an error that is raised would end the program
+    EXPECT_EQ(SImage_imgError, imgOpenFailed);
+}
+
 TEST_F(FinalPage, LineworkALittleTooSmallIsPaddedAndOtherwiseRefused) {
     SavePicture("near.lw", Plain(237, 180, 60, type), ":Z=N");
     WritePage("other.fp", 4, 3, {{"near.lw", 0, 0}});

@@ -24,7 +24,7 @@ public:
     bool Finish(SImage&) override {
         if (lutWasSet) STitFP_SetLUT(*page, colours, lutChannels, lut);
         STitFP_Close(page);
-        return SImage_imgError == imgNone;
+        return true; // its images have raised what had to be
     }
 
     Owned<STitFP> page;
