@@ -255,7 +255,7 @@ std::uint8_t Finish(SImage& image) {
             return SImage_imgError;
         }
     }
-    const std::uint8_t complaint = SImage_imgError;
+    const std::uint8_t complaint = image.lutOverflow ? std::uint8_t{imgTooManyColours} : SImage_imgError;
     image.file = nullptr;
     SImage_imgError = imgNone;
     image.inner = nullptr;

@@ -5,6 +5,7 @@
 #include "image/SISOpt.h"
 #include "image/SImageNames.h"
 #include "image/SIqifOptions.h"
+#include "image/overviews/SFImage.h"
 #include "support/Files.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
@@ -310,6 +311,35 @@ TEST(LineworkFile, StoresNewColoursIntoNoOtherFile) {
             EXPECT_TRUE(ReadFile(name) == newer) << name << options;
         }
     }
+}
+
+TEST(LineworkFile, TellsAtTheCloseOfColoursThatWereLost) {
+    Pixels low, high;
+    for (int x = 0; x < 300; ++x) {
+        low.push_back(x % 256);
+        high.push_back(x / 256);
+    }
+    const auto scan = ScanOf({low, high, low, high});
+    for (const auto& [name, options, file] : {std::tuple{"a.qlf", "", "a.qlf"},
+                                              {"a.lw", "", "a.lw"},
+                                              {"a.slw", "", "a.slw"},
+                                              {"a.qtf", ":L", "a.qtf"},
+                                              {"b.slw", "f", "bC.slw"}}) {
+        auto image = SFImage_Create(name, 300, 1, 4, SImageAccess::Write, TopBottom, options);
+        {
+            const ErrorLevel level; // some raise it for the row
+            image->writeScan(*image, scan);
+        }
+        SImage_Close(image);
+        EXPECT_EQ(SImage_imgError, imgTooManyColours) << name;
+        EXPECT_EQ(LoadPicture(file).at(150, 0, 0), 150) << name;
+    }
+
+    auto image = SImage_Create("a.slw", 2, 1, 1, SImageAccess::Write, TopBottom, "");
+    image->setLUT(*image, 256, 1, {});
+    image->writeScan(*image, ScanOf({{254, 255}})); // only the first one has a place in the file
+    SImage_Close(image);
+    EXPECT_EQ(SImage_imgError, imgTooManyColours);
 }
 
 TEST(LineworkFile, CollectsColoursUntilItsTableIsFull) {

@@ -21,6 +21,12 @@ struct Passing {
     ~Passing() { SFImage_imgError = SImage_imgError; }
 };
 
+// Colours that were lost spoil nothing: that waits for the other channels.
+bool Failed(std::uint8_t& complaint) {
+    if (SImage_imgError == imgTooManyColours) complaint = std::exchange(SImage_imgError, imgNone);
+    return SImage_imgError != imgNone;
+}
+
 // The first channel is the composite's inner image. Each file has its own position in the sequence, so that
 // they can be written one after the other; the composite's is that of the first one that is selected.
 class SFImageSep : public SImageFile {
@@ -50,10 +56,11 @@ public:
     // All new files, or none.
     bool Finish(SImage& image) override {
         std::vector<std::string> closed;
+        std::uint8_t complaint = imgNone;
         for (std::size_t c = others.size() + 1; c-- > 0;) {
             const std::string name = Channel(image, c)->name;
             SImage_Close(Channel(image, c));
-            if (SImage_imgError == imgNone) {
+            if (!Failed(complaint)) {
                 closed.push_back(name);
                 continue;
             }
@@ -63,6 +70,7 @@ public:
             SImage_imgError = error;
             return false;
         }
+        SImage_imgError = complaint;
         return true;
     }
 
@@ -89,14 +97,16 @@ private:
     }
 
     template <class Move> bool ForEach(SImage& image, const SScan& scan, Move move) {
+        std::uint8_t complaint = imgNone;
         for (std::size_t c = 0, ofScan = 0; c <= others.size(); ++c) {
             if (!image.selectedChannels.has(c)) continue;
             fork_.channels[0] = scan.channels[ofScan++];
             fork_.allocLength = fork_.length = fork_.entries = scan.length;
             fork_.uniChannels = {};
             move(*Channel(image, c));
-            if (SImage_imgError != imgNone) return false;
+            if (Failed(complaint)) return false;
         }
+        SImage_imgError = complaint;
         return true;
     }
 

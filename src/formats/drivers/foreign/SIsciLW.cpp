@@ -30,6 +30,7 @@ public:
     bool Write(SImage& image, const SImageSpan&, const SScan& scan) override {
         line_.clear();
         ForEachIndexRun(image, scan, 255, [&](std::uint8_t index, std::size_t length) {
+            image.lutOverflow |= index >= SSciLW_mostColours;
             line_.push_back({index, static_cast<std::uint8_t>(length)});
         });
         return SSciLW_Write(*file, line_);
