@@ -12,6 +12,7 @@
 #include "image/SImageNames.h"
 #include "image/SImageParts.h"
 #include "image/SIqifOptions.h"
+#include "image/overviews/SIsuffix.h"
 #include "image/storage/SISCache.h"
 #include "image/storage/SQIF.h"
 
@@ -341,6 +342,12 @@ void SImage_ReplaceFile(SImage& image, std::string_view name) {
     SImage_StateOf(image).replaced.emplace_back(name);
 }
 
+bool SImage_RemoveSkipList(std::string_view name) {
+    const std::string_view suffix = SFilMisc_SuffixOf(name), list = SIsuffix_SkipSuffix(suffix);
+    name.remove_suffix(suffix.size());
+    return list.empty() || DirAcces_RemoveFile(std::string(name).append(list));
+}
+
 // ---- For callers ----------------------------------------------------------------------------------------
 
 Owned<SImage> SImage_TypedOpen(std::string_view name, bool expandLUT, SImageAccess access,
@@ -426,6 +433,8 @@ Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int3
         SImage_DriverFailed(*image, format->writes.empty() ? imgDriverFailed : imgCreateFailed, errors);
         return nullptr;
     }
+    if (!std::ranges::all_of(state.newFiles, SImage_RemoveSkipList, &SImageState::NewFile::name))
+        return Fail(imgCreateFailed, image->name);
     MakeReady(*image);
     RemoveOlderFile(*image);
     image->putTag(*image, creatorTag, image->creator);

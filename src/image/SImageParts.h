@@ -31,6 +31,10 @@ public:
     SImageWork& operator=(const SImageWork&) = delete;
 };
 
+// The list of rows that aren't engraved was an older image's: the new one may have ink there. TRUE also when
+// there is none.
+bool SImage_RemoveSkipList(std::string_view name);
+
 // Shows what has become of the inner image, which decides about its selection and position.
 void SImage_Follow(SImage& image);
 

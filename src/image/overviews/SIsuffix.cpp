@@ -64,6 +64,10 @@ void SIsuffix_InfSuffix(std::string_view suffix, TextOut result) {
     result.set(lower == ".ps" ? ".jtp" : lower == ".pdf" ? ".jtpd" : Companion(lower, "jt"));
 }
 
+std::string_view SIsuffix_SkipSuffix(std::string_view suffix) {
+    return suffix == ".tif" ? ".svs" : suffix == ".ldf" ? ".lfs" : "";
+}
+
 std::vector<std::string> SIsuffix_GetAllSufficesList(std::string_view suffix) {
     std::vector<std::string> list(7);
     SIsuffix_OvwSuffix(suffix, false, list[0]);

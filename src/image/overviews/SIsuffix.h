@@ -14,6 +14,7 @@ void SIsuffix_CntSuffix(std::string_view suffix, TextOut result); // contours
 void SIsuffix_QofSuffix(std::string_view suffix, TextOut result); // outlines
 void SIsuffix_QksSuffix(std::string_view suffix, TextOut result); // colour separations
 void SIsuffix_InfSuffix(std::string_view suffix, TextOut result); // job ticket and image information
+std::string_view SIsuffix_SkipSuffix(std::string_view suffix);    // rows that aren't engraved; or empty
 
 std::vector<std::string> SIsuffix_GetAllSufficesList(std::string_view suffix);
 void SIsuffix_GetAllSufficesRegExp(TextOut expression); // of every accompanying file

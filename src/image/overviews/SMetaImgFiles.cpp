@@ -3,6 +3,7 @@
 #include "base/messages/Messages.h"
 #include "base/texts/SRegExpr.h"
 #include "colour/SColSepa.h"
+#include "image/SImageParts.h"
 #include "image/overviews/SFImage.h"
 #include "image/overviews/SIsuffix.h"
 #include "image/overviews/SMetaImgParts.h"
@@ -20,18 +21,15 @@ constexpr void (*companionSuffixes[])(std::string_view suffix, TextOut result) =
 
 // The one more of some formats, which stays behind when the format changes.
 std::string_view OwnCompanion(std::string_view suffix) {
-    return SImage_TiffITct(suffix)   ? ".vct"
-           : SImage_TiffITlw(suffix) ? ".vlw"
-           : SMetaImg_Tiff(suffix)   ? ".svs"
-           : suffix == ".ldf"        ? ".lfs"
-                                     : "";
+    return SImage_TiffITct(suffix) ? ".vct" : SImage_TiffITlw(suffix) ? ".vlw" : SIsuffix_SkipSuffix(suffix);
 }
 
 void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
     const bool replaces = !target.empty() && DirAcces_Access(target, AccessMode::Exists);
     operation(name, target);
-    SMetaImg_imgError = DirAcces_dirError == dirNone ? imgNone : imgNoDriver;
-    if (SMetaImg_imgError != imgNone) return;
+    const bool done = DirAcces_dirError == dirNone && (!replaces || SImage_RemoveSkipList(target));
+    SMetaImg_imgError = done ? imgNone : imgNoDriver;
+    if (!done) return;
     if (replaces) // the older image's companions go, also where the new one has none
         SMetaImg_FileOpOnAdditionalFiles(name, target, [](std::string_view from, std::string_view to) {
             if (!DirAcces_FilesEqual(from, to)) DirAcces_Remove(to);

@@ -85,6 +85,53 @@ TEST(Companions, OfAReplacedImageGo) {
     EXPECT_EQ(Present().size(), shared.size());
 }
 
+// An engraver would pass over the new image's ink.
+TEST(Companions, ListsOfSkippedRowsGoWithTheOlderImage) {
+    const std::string all = "a.svs a.lfs aC.svs aM.svs aY.svs a.tif a.vct b.tif";
+    const auto create = [](const char* name, std::int32_t channels, const char* options) {
+        return SImage_Create(name, 2, 1, channels, SImageAccess::Write, SImageScanOrder::TopBottom, options);
+    };
+    const struct {
+        const char *name, *options;
+        std::vector<std::string> lists;
+    } cases[] = {{"a.tif", "", {"a.svs"}},
+                 {"a.ldf", "", {"a.lfs"}},
+                 {"a.tif", "f", {"aC.svs", "aM.svs", "aY.svs"}},
+                 {"a.TIF", "", {}}, // the overview of "a.tif"
+                 {"a.qif", "", {}}};
+    for (const auto& [name, options, lists] : cases) {
+        Files wanted = Make(all);
+        {
+            const ErrorLevel level;
+            EXPECT_FALSE(create(name, 128 + 1, options)); // it is refused
+        }
+        EXPECT_EQ(Present(), wanted);
+        auto image = create(name, 3, options);
+        for (const std::string& list : lists) {
+            EXPECT_FALSE(fs::exists(list)) << list;
+            WriteFile(list, "the new image's own");
+            wanted[list] = "the new image's own";
+        }
+        SImage_Close(image);
+        for (const auto& [file, text] : wanted) {
+            if (!file.ends_with(".tif")) EXPECT_EQ(ReadFile(file), text) << name << options;
+        }
+    }
+
+    for (const auto operation : {SMetaImg_Move, SMetaImg_Copy}) {
+        for (const auto& [name, target, files, left] :
+             {std::tuple{"a.tif", "b.tif", "a.tif b.tif b.svs", ""},
+              {"a.tif", "b.tif", "a.tif a.svs b.tif b.svs", "a.svs"},
+              {"a.qif", "b.ldf", "a.qif a.lfs b.ldf b.lfs", ""}}) {
+            Make(files);
+            operation(name, target);
+            EXPECT_EQ(SMetaImg_imgError, imgNone);
+            EXPECT_EQ(ReadFile(target), name);
+            EXPECT_EQ(ReadFile("b.svs") + ReadFile("b.lfs"), left) << files;
+        }
+    }
+}
+
 TEST(Companions, StayWhenTheImageDoes) {
     const Files files = Make("a.qif a.QIf a.QIt b.qif");
     const ErrorLevel level;
