@@ -163,11 +163,6 @@ bool ReadPage(STitFP& page, std::string_view name, bool dump) {
     return OpenComponents(page, file, dump);
 }
 
-// But for what comes from rounding.
-bool HaveOneSize(const TitImage& a, const TitImage& b) {
-    return std::abs(a.width - b.width) < slack && std::abs(a.height - b.height) < slack;
-}
-
 // From the page's own size to those of the output and of the linework's page.
 bool Measure(STitFP& page) {
     const TitImage stated = page.output;
@@ -175,7 +170,8 @@ bool Measure(STitFP& page) {
     if (page.linework.image) {
         const TitImage linework = ImageOf(*page.linework.image);
         fine = STitPlace_AtResolution(stated, linework.xRes, linework.yRes);
-        if (HaveOneSize(fine, linework)) {
+        if (std::abs(fine.width - linework.width) < slack &&
+            std::abs(fine.height - linework.height) < slack) {
             fine.width = linework.width;
             fine.height = linework.height;
         }
@@ -320,7 +316,6 @@ TitTagList PageTags(std::string_view name, const TitTagList& component) {
 
 // Linework may reach beyond the picture, whose size the page has. Less than a pixel comes from rounding.
 void HoldLinework(TitTagList& page, const TitImage& picture, const TitImage& linework) {
-    if (HaveOneSize(STitPlace_AtResolution(picture, linework.xRes, linework.yRes), linework)) return;
     const auto reach = [&](std::uint16_t tag, double size) {
         if (size - STitHDR_Value(page, tag) > 0.99)
             STitHDR_AddShortOrLongTag(page, tag, TIFF_LONG, std::ceil(size - 0.01));

@@ -260,8 +260,8 @@ TEST_F(FinalPage, ANewOneHoldsItsPictureAndItsLinework) {
     for (const auto& [width, height, pageWidth, pageHeight] : {std::tuple{240, 60, 40, 20},
                                                                {60, 185, 20, 31},
                                                                {120, 120, 20, 20},
-                                                               {127, 127, 20, 20}, // from rounding
-                                                               {123, 60, 20, 20}}) {
+                                                               {127, 127, 22, 22},
+                                                               {125, 60, 20, 20}}) { // from rounding
         SavePicture("job/type.lw", Plain(width, height, 60, type), ":Z=N");
         ASSERT_TRUE(STitFP_CreateFP("job/new.fp", "job/ct_01.CT", "job/type.lw"));
         const Picture page = LoadPicture("job/new.fp");
