@@ -135,8 +135,10 @@ bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
             continue;
         }
         Component& component = contone ? page.contone : page.linework;
-        if (component.image && preview) continue;
-        if (component.image && !component.preview) component.second = name;
+        if (component.image && !component.preview) {
+            if (preview) continue;
+            component.second = name;
+        }
         component.preview = preview;
         const TitImage stated = STitHDR_ImageOf(tags);
         if (stated.xRes == 0 || stated.yRes == 0) return Fail(NoPage, page.name);

@@ -209,6 +209,7 @@ TEST_F(FinalPage, PreviewsArePassedOver) {
     const TitTag mark = STitHDR_CreateTag(TIFFTAG_SUBFILETYPE, TIFF_LONG, {FILETYPE_REDUCEDIMAGE}),
                  screen = STitHDR_CreateTag(TIFFTAG_PHOTOMETRIC, TIFF_SHORT, {PHOTOMETRIC_RGB});
     WriteForeign("small.ct", {1, 1, 4, 1, 1}, COMPRESSION_NONE, {mark}, {0, 0, 0, 0});
+    WriteForeign("last.ct", {1, 1, 4, 2, 2}, COMPRESSION_NONE, {mark}, {0, 0, 0, 0});
     WriteForeign("small.hc", {1, 1, 4, 1, 1}, COMPRESSION_IT8MP, {mark}, {});
     WriteForeign("small.tif", {1, 1, 3, 1, 1}, COMPRESSION_NONE, {screen}, {0, 0, 0});
     const Picture page = LoadPicture("job/page.fp");
@@ -220,6 +221,9 @@ TEST_F(FinalPage, PreviewsArePassedOver) {
                {"small.hc", 0, 0},
                {"small.tif", 0, 0}});
     EXPECT_EQ(LoadPicture("job/page.fp"), page);
+
+    WritePage("job/page.fp", 4, 3, {{"small.ct", 0, 0}, {"last.ct", 0, 0}});
+    EXPECT_EQ(LoadPicture("job/page.fp").linesCMx, 2) << "there is nothing else to show";
 }
 
 TEST_F(FinalPage, GetsTheInksThatItsLineworkShows) {
