@@ -5,6 +5,8 @@
 #include "image/SISOpt.h"
 #include "support/Pixels.h"
 
+#include <numeric>
+
 using enum SImageScanOrder;
 
 INSTANTIATE_TEST_SUITE_P(
@@ -62,6 +64,17 @@ TEST(SIqtf, TakesUpColoursWhileItIsChanged) {
 
     const SImageLUT fixed{{{7, 7}, {8, 8}}};
     EXPECT_EQ(change(0, {{8, 9}, {8, 9}}, &fixed), (Bytes{8, 7, 8, 8, 7, 8}));
+
+    SavePicture("a.qtf", {256, 1, 2}, ":L"); // of one colour
+    Pixels values(256);
+    std::iota(values.begin(), values.end(), 0);
+    const ErrorLevel level;
+    image = SImage_Open("a.qtf", true, SImageAccess::Update, Random);
+    image->putScan(*image, 0, 0, 256, ScanOf({values, Pixels(256, 9)}));
+    EXPECT_EQ(SImage_imgError, imgTooManyColours);
+    SImage_Close(image);
+    const Picture got = LoadPicture("a.qtf");
+    EXPECT_EQ((Pixels{got.at(254, 0, 0), got.at(254, 0, 1), got.at(255, 0, 0)}), (Pixels{254, 9, 0}));
 }
 
 TEST(SIqtf, ChangesAllInksOfAnIndexedImageOrNone) {
