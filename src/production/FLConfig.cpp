@@ -24,8 +24,9 @@ FLConfigFile Defaults() {
 
 struct State {
     FLConfigFile file = Defaults();
-    FileStamp stamp;   // before it was parsed
-    std::string error; // of the last load
+    FileStamp stamp;      // before it was parsed
+    std::string error;    // of the last load
+    bool guessed = false; // callers have defaults for what couldn't be read
 };
 
 constinit Lasting<State> state;
@@ -97,7 +98,8 @@ void Load() {
     }
     AdaptToVersion(file);
     const bool outdated = MoveArchives(file.settings) || file.version < FLConfig_version;
-    *state = {file, opened ? stamp : FileStamp{}, error}; // one that couldn't be opened is tried again
+    // One that couldn't be opened is tried again.
+    *state = {file, opened ? stamp : FileStamp{}, error, state->guessed};
     if (outdated && Argument_GetBinaryName() != server) Save(file.settings);
 }
 
@@ -123,6 +125,7 @@ void FLConfig_InitSettings(FLConfigSettings& settings) {
 void FLConfig_LoadSettings(FLConfigSettings& settings) {
     Load();
     settings = state->file.settings;
+    state->guessed = !state->error.empty();
 }
 
 bool FLConfig_GetLoadError(TextOut text) {
@@ -135,7 +138,7 @@ bool FLConfig_GetLoadError(TextOut text) {
 }
 
 bool FLConfig_SaveSettings(const FLConfigSettings& settings) {
-    if (!state->error.empty()) return false; // the record may come from that load
+    if (state->guessed) return false; // also when the file was repaired meanwhile
     Load();
     return Save(settings);
 }

@@ -130,8 +130,8 @@ void FLConfig_InitSettings(FLConfigSettings& settings); // the defaults, some of
 void FLConfig_LoadSettings(FLConfigSettings& settings);
 bool FLConfig_GetLoadError(TextOut text); // FALSE: the last load went well
 
-// Refused after a file that couldn't be read whole: its settings would be lost. Beam shifts and columns stay
-// as the file has them now.
+// Refused while the file can't be read whole, and after a load of that time: its settings would be lost. Beam
+// shifts and columns stay as the file has them now.
 bool FLConfig_SaveSettings(const FLConfigSettings& settings);
 
 FLImportMode FLConfig_ImportMode();

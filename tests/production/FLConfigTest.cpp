@@ -191,11 +191,20 @@ TEST(FLConfig, SavesOverNothingThatAnotherProgramHasChanged) {
          {"HEADCOUNT = 2;", "BEAMSHIFT4 = \"0 12 25 38\";", "ORDER_TABLE_COLUMNS = \"NUMBER\";"})
         EXPECT_NE(file.text().find(line), npos) << file.text();
 
-    for (const std::string& text : {std::string("HEADCOUNT = two;"), current}) { // damaged, and then repaired
-        file.write(text);
-        EXPECT_FALSE(FLConfig_SaveSettings(settings));
-        EXPECT_EQ(file.text(), text);
-    }
+    const std::string damaged = "HEADCOUNT = two;";
+    file.write(damaged);
+    EXPECT_FALSE(FLConfig_SaveSettings(settings));
+    EXPECT_EQ(file.text(), damaged);
+    file.write(current); // repaired
+    EXPECT_TRUE(FLConfig_SaveSettings(settings));
+
+    file.write(damaged);
+    settings = loaded(); // defaults, which nobody wants in the repaired file
+    file.write(current);
+    double shifts[4];
+    FLConfig_GetBeamShift(4, shifts); // reads it
+    EXPECT_FALSE(FLConfig_SaveSettings(settings));
+    EXPECT_EQ(file.text(), current);
 }
 
 TEST(FLConfig, TriesAFileAgainThatCouldNotBeOpened) {
@@ -205,7 +214,8 @@ TEST(FLConfig, TriesAFileAgainThatCouldNotBeOpened) {
     SettingsFile file;
     for (bool (*holds)() : {+[] { return loaded().headCount == 2; }, FLConfig_UseProjectNumber,
                             +[] { return FLConfig_ImportMode() == FLImportMode::Taverlind2; }}) {
-        file.write(current + "HEADCOUNT = 2; IMPORTMODE = \"TAVERLIND-2\"; MISEXPORT = { MODE = \"godx\"; };");
+        file.write(current +
+                   "HEADCOUNT = 2; IMPORTMODE = \"TAVERLIND-2\"; MISEXPORT = { MODE = \"godx\"; };");
         setrlimit(RLIMIT_NOFILE, &none);
         EXPECT_EQ(loaded().headCount, 1);
         setrlimit(RLIMIT_NOFILE, &files);
