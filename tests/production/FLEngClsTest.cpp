@@ -47,13 +47,22 @@ TEST(FLEngCls, AnswersForASitesClasses) {
     EXPECT_EQ(choice, "LASER-DTG+RTI-FLEXO-");
 }
 
-TEST(FLEngCls, TheDumpTellsWhatWasUnderstood) {
-    site::Configure("rezizEngineClasses.cfg",
-                    ReadFile(SITE "/rezizEngineClasses.cfg") + "ENGINECLASS = { TYPE = 5; };");
+static std::string Dump() {
     BFileIO file = BFileIO_Create("dump", FileAccessMode::Write);
     FLEngCls_DumpConfiguration(file);
     BFileIO_Close(file);
-    const std::string dump = ReadFile("dump");
+    return ReadFile("dump");
+}
+
+TEST(FLEngCls, TheDumpTellsWhatWasUnderstood) {
+    const std::string path = site::CustomerFile("rezizEngineClasses.cfg");
+    std::filesystem::create_symlink("/no/such/share", path);
+    EXPECT_EQ(Dump(), "Reading configuration " + path + " ...\n\nConfigured engine classes:\n");
+    std::filesystem::remove(path);
+
+    site::Configure("rezizEngineClasses.cfg",
+                    ReadFile(SITE "/rezizEngineClasses.cfg") + "ENGINECLASS = { TYPE = 5; };");
+    const std::string dump = Dump();
     for (const char* text :
          {"Engine class LASER: Invalid or incomplete server definition. Server ftp://U@H/d ignored.\n"
           "Engine class DTG: Unknown attribute COLOUR\nEngine class RTI: okay\nEngine class FLEXO: okay\n"

@@ -164,6 +164,7 @@ bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump) {
     FLEngCls_error = FLEngClsError::None;
     const std::string path = Path();
     if (path.empty()) return false;
+    DumpLine(dump, "Reading configuration " + path + " ...");
     const ErrorLevel level;
     const FileIO file = FileIO_Open(path, FileAccessMode::Read);
     if (!file) {
@@ -171,7 +172,6 @@ bool FLEngCls_LoadConfiguration(FLEngineClassList& list, BFileIO dump) {
         OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
         return true;
     }
-    DumpLine(dump, "Reading configuration " + path + " ...");
 
     const auto fields = [&](SDataIOFields& io) {
         std::int32_t version = 0;
