@@ -66,7 +66,7 @@ enum class SImageScanOrder : std::uint8_t {
     SuperRandom = 6 // rows and columns
 };
 
-// Codes from 58 to 127 belong to drivers that were registered.
+// The codes behind these, up to 127, belong to drivers that were registered.
 enum class SImageFormatCode : std::uint8_t {
     Rgb = 0,
     Qif = 1,
@@ -124,7 +124,8 @@ enum class SImageFormatCode : std::uint8_t {
     Pmf = 54,
     None = 55,      // also: recognise it by the name
     Separated = 56, // one file for each channel
-    Meta = 57
+    Meta = 57,
+    FirstRegistered // a new format goes in front of it
 };
 
 // The colours of an indexed image, by their numbers.

@@ -82,7 +82,7 @@ struct Known {
     EnumSet<SImageSelect> is{}; // what a selector can ask of a format
 };
 
-constexpr std::size_t mostDrivers = 128 - static_cast<std::size_t>(SImage_firstRegistered);
+constexpr std::size_t mostDrivers = 128 - static_cast<std::size_t>(FirstRegistered);
 constexpr std::size_t suffixLength = 5;
 
 constinit Lasting<std::vector<Known>> known;
@@ -122,8 +122,7 @@ void Complain(std::string_view text) {
 }
 
 SImageDriver* Find(SImageFormatCode code) {
-    const std::size_t index =
-        static_cast<std::size_t>(code) - static_cast<std::size_t>(SImage_firstRegistered);
+    const std::size_t index = static_cast<std::size_t>(code) - static_cast<std::size_t>(FirstRegistered);
     return index < drivers->size() ? &(*drivers)[index] : nullptr;
 }
 
@@ -208,8 +207,7 @@ SImageFormatCode SImage_RegisterDriver(std::string_view suffix, std::string_view
     drivers->push_back({.entry = EntryOf({description, suffix.substr(0, suffixLength), expression}),
                         .listClass = listClass,
                         .format = format});
-    return static_cast<SImageFormatCode>(static_cast<std::size_t>(SImage_firstRegistered) + drivers->size() -
-                                         1);
+    return static_cast<SImageFormatCode>(static_cast<std::size_t>(FirstRegistered) + drivers->size() - 1);
 }
 
 void SImage_SetAlternativeSuffix(SImageFormatCode code, std::string_view suffix) {

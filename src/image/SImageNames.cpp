@@ -95,7 +95,7 @@ SImageFormatCode Recognize(std::string_view baseName, std::string_view suffix) {
     if (const SImageFormatCode code = BuiltIn(baseName, suffix); code != None) return code;
     if (SIextern_RecognizeFormat(suffix)) return Extern;
     if (suffix == ".dev") return Device(baseName);
-    for (auto code = SImage_firstRegistered; SImage_GetDriver(code);
+    for (auto code = FirstRegistered; SImage_GetDriver(code);
          code = static_cast<SImageFormatCode>(static_cast<int>(code) + 1)) {
         if (SImage_IsRegisteredFormatName(code, baseName, suffix)) return code;
     }
@@ -152,10 +152,11 @@ Owned<SImage> SImage_TryFormats(std::string_view name, bool expandLUT, SImageAcc
 }
 
 bool SImage_OnUNIXFileSystem(SImageFormatCode code, std::string_view baseName) {
-    constexpr SImageFormatCode others[] = {Display, Window, SImageFormatCode{5}, Shut,     NullDevice, UfsFP,
-                                           UfsCT,   UfsLW,  UfsExtendedLW,       NativeCT, C2net};
+    constexpr SImageFormatCode others[] = {
+        Display, Window, SImageFormatCode{5}, Shut, NullDevice, UfsFP, UfsCT, UfsLW, UfsExtendedLW, NativeCT,
+        C2net,   None,   Separated,           Meta};
     if (code == Pipe) return baseName != "pipe";
-    return code < None && std::ranges::count(others, code) == 0;
+    return code < FirstRegistered && std::ranges::count(others, code) == 0;
 }
 
 bool SImage_OnUnixFS(std::string_view suffix) {

@@ -63,8 +63,6 @@ void SImage_DestroyListOfSupportedFormats(SImageFormatList& list);
 
 // ---- Further drivers. Failures are told on standard error -----------------------------------------------
 
-inline constexpr SImageFormatCode SImage_firstRegistered{58};
-
 struct SImageDriver {
     SImageFormatEntry entry;
     std::vector<std::string> alternativeSuffixes{};
