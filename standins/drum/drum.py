@@ -114,7 +114,9 @@ class Layout:
         header, area, gravure = self.job.ruz.header, self.area, self.qgf.header
         self.first = header.OffsetX + area.positionX
         if self.job.ruz.areas and area.mirrorX != header.MirrorX:
-            width = area.width if header.ScaleX == 1 else gravure.lines * gravure.axialRepeat * self.advance
+            width = area.width
+            if header.ScaleX != 1 and (area.mirrorX or area.imageMirrorX):  # not the way there in an older file
+                width = gravure.lines * gravure.axialRepeat * self.advance
             self.first += -width if header.MirrorX and area.imageMirrorX else width
         if self.spiral:     # the head has moved on when the line begins; jobs that run forwards lie there twice
             moved = self.turn * self.offset / self.pixels

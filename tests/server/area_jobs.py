@@ -75,6 +75,8 @@ JOBS = {
     "TwoAreas": (make(noise(*BANDS), areas=({}, {"positionX": 500.0, "mirrorX": True}), **THREE), INTERLEAVED),
     "Layers": (make(noise(*BANDS), **THREE, **LAYERS), {}),
     "StretchedLayers": (make(noise(*BANDS), **LAYERS, ScaleX=1.01), {}),
+    "StretchedMirroredLayers": (make(noise(*BANDS), areas=({"mirrorX": True}, {"imageMirrorX": True}, {}),
+                                     MirrorX=True, ScaleX=1.01), {}),
     "ShrunkLayers": (make(noise(*BANDS), areas=({"width": 2720 * 0.98},), **LAYERS, ScaleX=0.98), {}),
     "InterleavedLayers": (make(noise(-90, *BANDS), **THREE, **LAYERS), INTERLEAVED),
     "GreyLayers": (make(noise(*BANDS, grey=True, off=255), {"coding": 1}, ({"inverse": True},), **THREE, **LAYERS),

@@ -88,10 +88,10 @@ void SetAreaEntry(FVengravingParams& params, const TarvQGF* qgf, const FLNTFHand
     params.mirrorImage = info.imageMirrorX;
     params.advancePosition = job.OffsetX + info.positionX;
     // The way back begins where the data end, in a mirrored job nearer to the origin.
-    if (entry.mirrorX != job.MirrorX) {
-        const double width = ScaledWidth(entry.width, qgf, job.ScaleX);
-        params.advancePosition += job.MirrorX && info.imageMirrorX ? -width : width;
-    }
+    const double width = ScaledWidth(entry.width, qgf, job.ScaleX);
+    if (entry.mirrorX && !job.MirrorX) params.advancePosition += width;
+    if (!entry.mirrorX && job.MirrorX)
+        params.advancePosition += info.imageMirrorX ? -width : entry.width; // the way there in older files
     params.circumferentialPosition = job.OffsetY + info.positionY;
     params.laserIntensity = entry.laserIntensFac * job.LaserIntensity;
     params.rotations = job.RotationSpeed + entry.rotationSpeedDelta;
