@@ -205,10 +205,11 @@ std::string FLDirs_BatchFullName(std::string_view batch) {
 }
 
 void FLDirs_ConvertToHRpath(std::string& path) {
-    // The order and the directories above it may be called so, too.
-    const std::size_t orders = TheTree().orders.size();
-    const std::size_t pool =
-        FLDirs_IsOrderLocal(path) ? path.find("/pool/", path.find('/', orders + 1)) : path.rfind("/pool/");
+    // The order, directories above it and those in its pool may be called so, too.
+    const bool inOrders = FLDirs_IsOrderLocal(path);
+    const std::size_t order = inOrders ? TheTree().orders.size() + 1 : 0;
+    const std::size_t pool = inOrders || !path.starts_with('/') ? path.find("/pool/", path.find('/', order))
+                                                                : path.rfind("/pool/");
     if (pool != npos) path.insert(pool + 1, "gravure");
 }
 

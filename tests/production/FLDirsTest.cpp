@@ -193,7 +193,11 @@ TEST(FLDirs, FindsTheGravurePoolWhateverElseIsCalledPool) {
         FLDirs_ConvertToHRpath(path = FLDirs_OrderDataPath(order) + "/x.tif");
         EXPECT_EQ(path, FLDirs_OrderDataPath(order) + "/x.tif");
     }
-    std::string elsewhere = "/pool/orders/AB12/pool/x.tif";
-    FLDirs_ConvertToHRpath(elsewhere);
-    EXPECT_EQ(elsewhere, "/pool/orders/AB12/gravurepool/x.tif");
+    const std::pair<std::string, std::string> others[] = {
+        {"/pool/orders/AB12/pool/x.tif", "/pool/orders/AB12/gravurepool/x.tif"}, // another site's
+        {"AB12/pool/pool/x.tif", "AB12/gravurepool/pool/x.tif"}};
+    for (auto [path, fine] : others) {
+        FLDirs_ConvertToHRpath(path);
+        EXPECT_EQ(path, fine);
+    }
 }
