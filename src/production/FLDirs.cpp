@@ -391,13 +391,15 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
         if (operation(file, WithSuffix(destination, suffix))) return true;
         return DirAcces_dirError == dirNotFound && !DirAcces_Access(file, AccessMode::Exists);
     };
-    const auto clear = [&](const std::string& suffix) {
-        return DirAcces_RemoveFile(WithSuffix(destination, suffix));
+    const std::string target = WithSuffix(destination, own);
+    const bool arrives = DirAcces_Access(source, AccessMode::Exists) && !DirAcces_FilesEqual(source, target);
+    const bool replaces = arrives && DirAcces_Access(target, AccessMode::Exists);
+    // Where no older image stands, what the new one lacks may be another's: "a.vct" shares those of "a.ct".
+    const auto makeRoom = [&](const std::string& suffix) {
+        const bool needed = replaces || DirAcces_Access(WithSuffix(source, suffix), AccessMode::Exists);
+        return !needed || DirAcces_RemoveFile(WithSuffix(destination, suffix));
     };
-    // Where an image arrives, the companions that stand there are an older one's.
-    const bool arrives = DirAcces_Access(source, AccessMode::Exists) &&
-                         !DirAcces_FilesEqual(source, WithSuffix(destination, own));
-    return carry(own) && (!arrives || std::ranges::all_of(companions, clear)) &&
+    return carry(own) && (!arrives || std::ranges::all_of(companions, makeRoom)) &&
            std::ranges::all_of(companions, carry);
 }
 

@@ -166,10 +166,9 @@ TEST(FLDirs, AnImageTakesItsCompanionsAlong) {
 
 TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
     namespace fs = std::filesystem;
-    for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage, FLDirs_LinkImage}) {
+    for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage}) {
         for (const char* name : {"a.tif", "a.PXt", "b.tif", "b.QIt", "b.PXt", "b.QKt", "b.QHt"})
             WriteFile(name, name);
-        if (operation == FLDirs_LinkImage) fs::remove("b.tif"); // it never replaces
         EXPECT_TRUE(operation("a.tif", "b.tif", true));
         EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.PXt"), "a.tifa.PXt");
         EXPECT_TRUE(FLDirs_RemoveImage("a.tif", true));
@@ -180,6 +179,15 @@ TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
     WriteFile("b.QKt", "");
     EXPECT_TRUE(FLDirs_CopyImage("none.tif", "b.tif", true));
     EXPECT_TRUE(fs::exists("b.QKt"));
+}
+
+TEST(FLDirs, ImagesThatShareCompanionsDoNotLoseThem) {
+    for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage, FLDirs_LinkImage}) {
+        for (const char* name : {"a.ct", "a.vct", "a.QKt", "b.QKt"}) WriteFile(name, name);
+        EXPECT_TRUE(operation("a.ct", "b.ct", true) && operation("a.vct", "b.vct", true));
+        EXPECT_EQ(ReadFile("b.QKt"), "a.QKt");
+        EXPECT_TRUE(FLDirs_RemoveImage("b.ct", true) && FLDirs_RemoveImage("b.vct", true));
+    }
 }
 
 TEST(FLDirs, FindsTheGravurePoolWhateverElseIsCalledPool) {
