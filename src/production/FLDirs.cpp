@@ -383,6 +383,7 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
     SIsuffix_QksSuffix(own, companions[2]);
     if (withQhf) SIsuffix_QhfSuffix(own, companions[3]);
     companions.emplace_back(SFilMisc_SuffixOf(SColSepa_MakeQKSname(source))); // where its inks are kept
+    if (const std::string_view list = SIsuffix_SkipSuffix(own); !list.empty()) companions.emplace_back(list);
     std::erase(companions, own);
 
     const ErrorLevel level;

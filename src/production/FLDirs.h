@@ -156,9 +156,9 @@ void FLDirs_ReturnToCurrent();
 void FLDirs_TouchStamp(std::string_view path);
 void FLDirs_TouchLastEngravingStamp(std::string_view file); // in that file's directory
 
-// An image with its overviews, its separations and, if asked for, its data of high resolution. The
-// destination takes the source's suffix, and loses what an older image has left there. A source that is
-// missing is no failure.
+// An image with its overviews, its separations, its list of skipped rows and, if asked for, its data of high
+// resolution. The destination takes the source's suffix, and loses what an older image has left there. A
+// source that is missing is no failure.
 bool FLDirs_LinkImage(std::string_view source, std::string_view destination, bool withQhf);
 bool FLDirs_MoveImage(std::string_view source, std::string_view destination, bool withQhf);
 bool FLDirs_CopyImage(std::string_view source, std::string_view destination, bool withQhf);

@@ -167,7 +167,7 @@ TEST(FLDirs, AnImageTakesItsCompanionsAlong) {
 TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
     namespace fs = std::filesystem;
     for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage}) {
-        for (const char* name : {"a.tif", "a.PXt", "b.tif", "b.QIt", "b.PXt", "b.QKt", "b.QHt"})
+        for (const char* name : {"a.tif", "a.PXt", "b.tif", "b.QIt", "b.PXt", "b.QKt", "b.QHt", "b.svs"})
             WriteFile(name, name);
         EXPECT_TRUE(operation("a.tif", "b.tif", true));
         EXPECT_EQ(ReadFile("b.tif") + ReadFile("b.PXt"), "a.tifa.PXt");
