@@ -383,7 +383,8 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
     SIsuffix_QksSuffix(own, companions[2]);
     if (withQhf) SIsuffix_QhfSuffix(own, companions[3]);
     companions.emplace_back(SFilMisc_SuffixOf(SColSepa_MakeQKSname(source))); // where its inks are kept
-    if (const std::string_view list = SIsuffix_SkipSuffix(own); !list.empty()) companions.emplace_back(list);
+    const std::string_view skipList = SIsuffix_SkipSuffix(own);
+    if (!skipList.empty()) companions.emplace_back(skipList);
     std::erase(companions, own);
 
     const ErrorLevel level;
@@ -396,8 +397,10 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
     const bool arrives = DirAcces_Access(source, AccessMode::Exists) && !DirAcces_FilesEqual(source, target);
     const bool replaces = arrives && DirAcces_Access(target, AccessMode::Exists);
     // Where no older image stands, what the new one lacks may be another's: "a.vct" shares those of "a.ct".
+    // Only the list of skipped rows can't.
     const auto makeRoom = [&](const std::string& suffix) {
-        const bool needed = replaces || DirAcces_Access(WithSuffix(source, suffix), AccessMode::Exists);
+        const bool needed =
+            replaces || suffix == skipList || DirAcces_Access(WithSuffix(source, suffix), AccessMode::Exists);
         return !needed || DirAcces_RemoveFile(WithSuffix(destination, suffix));
     };
     return carry(own) && (!arrives || std::ranges::all_of(companions, makeRoom)) &&

@@ -183,10 +183,11 @@ TEST(FLDirs, NothingOfAnOlderImageStaysBesideANewOne) {
 
 TEST(FLDirs, ImagesThatShareCompanionsDoNotLoseThem) {
     for (const auto operation : {FLDirs_CopyImage, FLDirs_MoveImage, FLDirs_LinkImage}) {
-        for (const char* name : {"a.ct", "a.vct", "a.QKt", "b.QKt"}) WriteFile(name, name);
-        EXPECT_TRUE(operation("a.ct", "b.ct", true) && operation("a.vct", "b.vct", true));
+        for (const char* name : {"a.ct", "a.tif", "a.QKt", "b.QKt", "b.svs"}) WriteFile(name, name);
+        EXPECT_TRUE(operation("a.ct", "b.ct", true) && operation("a.tif", "b.tif", true));
         EXPECT_EQ(ReadFile("b.QKt"), "a.QKt");
-        EXPECT_TRUE(FLDirs_RemoveImage("b.ct", true) && FLDirs_RemoveImage("b.vct", true));
+        EXPECT_FALSE(std::filesystem::exists("b.svs")); // a removed image's
+        EXPECT_TRUE(FLDirs_RemoveImage("b.ct", true) && FLDirs_RemoveImage("b.tif", true));
     }
 }
 

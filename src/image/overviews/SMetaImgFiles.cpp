@@ -27,7 +27,7 @@ std::string_view OwnCompanion(std::string_view suffix) {
 void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
     const bool replaces = !target.empty() && DirAcces_Access(target, AccessMode::Exists);
     operation(name, target);
-    const bool done = DirAcces_dirError == dirNone && (!replaces || SImage_RemoveSkipList(target));
+    const bool done = DirAcces_dirError == dirNone && SImage_RemoveSkipList(target);
     SMetaImg_imgError = done ? imgNone : imgNoDriver;
     if (!done) return;
     if (replaces) // the older image's companions go, also where the new one has none

@@ -121,6 +121,7 @@ TEST(Companions, ListsOfSkippedRowsGoWithTheOlderImage) {
     for (const auto operation : {SMetaImg_Move, SMetaImg_Copy}) {
         for (const auto& [name, target, files, left] :
              {std::tuple{"a.tif", "b.tif", "a.tif b.tif b.svs", ""},
+              {"a.tif", "b.tif", "a.tif b.svs", ""}, // a removed image's
               {"a.tif", "b.tif", "a.tif a.svs b.tif b.svs", "a.svs"},
               {"a.qif", "b.ldf", "a.qif a.lfs b.ldf b.lfs", ""}}) {
             Make(files);
