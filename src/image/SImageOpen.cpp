@@ -343,9 +343,12 @@ void SImage_ReplaceFile(SImage& image, std::string_view name) {
 }
 
 bool SImage_RemoveSkipList(std::string_view name) {
-    const std::string_view suffix = SFilMisc_SuffixOf(name), list = SIsuffix_SkipSuffix(suffix);
+    const std::string_view suffix = SFilMisc_SuffixOf(name), listSuffix = SIsuffix_SkipSuffix(suffix);
     name.remove_suffix(suffix.size());
-    return list.empty() || DirAcces_RemoveFile(std::string(name).append(list));
+    const std::string list = std::string(name).append(listSuffix);
+    if (listSuffix.empty() || !DirAcces_Access(list, AccessMode::Exists)) return true;
+    DirAcces_Remove(list);
+    return DirAcces_dirError == dirNone;
 }
 
 // ---- For callers ----------------------------------------------------------------------------------------
@@ -433,8 +436,10 @@ Owned<SImage> SImage_Create(std::string_view name, std::int32_t width, std::int3
         SImage_DriverFailed(*image, format->writes.empty() ? imgDriverFailed : imgCreateFailed, errors);
         return nullptr;
     }
-    if (!std::ranges::all_of(state.newFiles, SImage_RemoveSkipList, &SImageState::NewFile::name))
-        return Fail(imgCreateFailed, image->name);
+    if (!std::ranges::all_of(state.newFiles, SImage_RemoveSkipList, &SImageState::NewFile::name)) {
+        SImage_imgError = imgCreateFailed;
+        return nullptr;
+    }
     MakeReady(*image);
     RemoveOlderFile(*image);
     image->putTag(*image, creatorTag, image->creator);

@@ -32,7 +32,7 @@ public:
 };
 
 // The list of rows that aren't engraved was an older image's: the new one may have ink there. TRUE also when
-// there is none.
+// there is none; a failure is raised.
 bool SImage_RemoveSkipList(std::string_view name);
 
 // Shows what has become of the inner image, which decides about its selection and position.

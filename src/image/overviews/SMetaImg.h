@@ -80,7 +80,8 @@ Owned<SImage> SMetaImg_Lookup(std::string_view name, std::string_view alternativ
 // ---- An image with its companions -----------------------------------------------------------------------
 
 // These are its overview, thumbnail, separations, job ticket and outline, and one more for some formats.
-// Those of an image that is replaced go. Only a failure on the image itself counts; then they are left alone.
+// Those of an image that is replaced go. Only a failure on the image itself, or on an older list of skipped
+// rows, counts; then they are left alone.
 void SMetaImg_Remove(std::string_view name, std::string_view options);
 void SMetaImg_Rename(std::string_view name, std::string_view newName);
 void SMetaImg_Move(std::string_view name, std::string_view newName);

@@ -118,6 +118,17 @@ TEST(Companions, ListsOfSkippedRowsGoWithTheOlderImage) {
         }
     }
 
+    Make("a.tif");
+    fs::create_directory("a.svs"); // no list that can be removed
+    {
+        const ErrorLevel level;
+        EXPECT_FALSE(create("a.tif", 3, ""));
+        std::string reasons;
+        for (std::string reason; Messages_ErrorReason(reason);) reasons += reason;
+        EXPECT_NE(reasons.find("a.svs"), npos) << reasons;
+        EXPECT_EQ(ReadFile("a.tif"), "a.tif");
+    }
+
     for (const auto operation : {SMetaImg_Move, SMetaImg_Copy}) {
         for (const auto& [name, target, files, left] :
              {std::tuple{"a.tif", "b.tif", "a.tif b.tif b.svs", ""},
