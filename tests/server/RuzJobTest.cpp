@@ -293,6 +293,33 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     EXPECT_EQ(directories("needless.ruz"), "");
 }
 
+TEST(RuzJob, KeepsTheTablesOfScreensAndOfWhatLiesBesideThem) {
+    std::ofstream("job.grd") << "57313203\n2\n0\n\nGRADATION\n\n0 100 0 100\n2\n0 0 X\n1 0.5 X\n";
+    auto ruz = FLNTF_Create("mixed", 50000);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.LaserGradation = "job.grd";
+    FLNTF_SetParams(ruz, params);
+    std::string name;
+    for (const std::int32_t layers : {1, 2, 0}) {
+        FLNTFAreaParams area = ::area(layers > 0 ? FLEngraveKind::LayeredScreen : FLEngraveKind::Kind3D);
+        area.LayeredScreenLayers = layers;
+        FLNTF_AddQGF(ruz, name, area);
+    }
+    FLNTF_Close(ruz);
+    const std::string saved = job::load("mixed.ruz").substr(FLNTF_headerSize);
+
+    ruz = FLNTF_Open("mixed", FLNTFAccess::Change);
+    FLNTF_GetParams(ruz, params);
+    EXPECT_EQ(params.LaserGradation, "job.grd");
+    params.layer.alternateDirection = true; // all layers are made anew
+    FLNTF_SetParams(ruz, params);
+    params.layer.alternateDirection = false;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    EXPECT_TRUE(job::load("mixed.ruz").substr(FLNTF_headerSize) == saved);
+}
+
 TEST(RuzJob, HasAWholeTableAgainWithoutLayers) {
     std::string name, message;
     auto ruz = FLNTF_Create("sliced", 50000);

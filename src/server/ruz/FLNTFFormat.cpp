@@ -273,9 +273,11 @@ bool IsBatch(const FLNTFHandle& ruz) {
            });
 }
 
-// What an area's table was made of is stored with the table only.
+// What an area's table was made of is stored with the table only. The job's gradation is taken to be that of
+// the first area that can have one. Where any area has none, the job has none: the area would get it.
 void RestoreTableParams(FLNTFHandle& ruz) {
     Text<textSize>& common = ruz.params.LaserGradation;
+    bool graded = false;
     const auto tables = static_cast<std::int32_t>(ruz.lutDir->size());
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
         FLNTFArea* area = FLNTF_AreaAt(ruz, i);
@@ -283,11 +285,13 @@ void RestoreTableParams(FLNTFHandle& ruz) {
         const FLNTFLutEntry& table = (*ruz.lutDir)[static_cast<std::size_t>(area->LutEntry) - 1];
         if (area->params.engraveKindSet.has(FLEngraveKind::LayeredScreen)) {
             area->layerNumber = static_cast<std::int32_t>(std::ranges::count(table.Lut, 255));
+            area->params.LayeredScreenLayers = std::max(area->params.LayeredScreenLayers, 1);
             continue;
         }
         area->IntensityRange = table.params.IntensityRange;
         area->params.Gradation = table.params.Gradation;
-        if (area->params.Gradation.empty()) common = {}; // else the area would get the job's
+        if (!graded || area->params.Gradation.empty()) common = area->params.Gradation;
+        graded = true;
     }
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
         if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->params.Gradation == common)
