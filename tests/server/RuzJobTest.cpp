@@ -278,7 +278,7 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     deep.focusOffset = 5;
     FLNTF_AddQGFAndTracks(ruz, 10, name, deep);
     ruz->params.layer.layerCount = 1;
-    ruz->keepsAreas = true;
+    FLNTF_AreaAt(*ruz, 1)->asStored = true;
     FLNTF_Close(ruz);
     const std::string saved = directories("needless.ruz");
     saveAgain("needless");
@@ -291,6 +291,38 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     FLNTF_SetParams(ruz, params);
     FLNTF_Close(ruz);
     EXPECT_EQ(directories("needless.ruz"), "");
+}
+
+TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
+    FLNTFAreaOptions options;
+    options.Layers.layerCount = 5;
+    options.Layers.firstLayer = 2;
+    options.Layers.lastLayer = 4;
+    options.Layers.extraPassInterval = 2;
+    options.Layers.focusAdjust = 10;
+    std::string name;
+    const auto addJob = [&](FLNTFHandle* ruz, std::int32_t jobId) {
+        FLNTF_SetCurrentJobId(ruz, jobId);
+        FLNTF_AddQGFAndTracks(ruz, 10, name, area(FLEngraveKind::Kind2D));
+        FLNTF_SetCurrentAreaWidth(ruz, 2);
+        FLNTF_SetAreaOptions(ruz, jobId, options);
+    };
+    auto ruz = FLNTF_Create("whole.qbj", 50000);
+    for (const std::int32_t jobId : {1, 2, 3}) addJob(ruz, jobId);
+    FLNTF_Close(ruz);
+
+    ruz = FLNTF_Create("grown.qbj", 50000);
+    for (const std::int32_t jobId : {1, 2}) addJob(ruz, jobId);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("grown.qbj", FLNTFAccess::Change);
+    addJob(ruz, 3);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("grown.qbj", FLNTFAccess::Change);
+    FLNTF_SetAreaOptions(ruz, 2, options);
+    FLNTF_Close(ruz);
+    const std::string whole = job::load("whole.ruz"), grown = job::load("grown.ruz");
+    EXPECT_TRUE(grown.substr(FLNTF_headerSize) == whole.substr(FLNTF_headerSize));
+    EXPECT_EQ(grown.substr(349, 4), whole.substr(349, 4)); // the tracks of all passes
 }
 
 TEST(RuzJob, KeepsTheTablesOfScreensAndOfWhatLiesBesideThem) {

@@ -18,11 +18,10 @@ namespace {
 
 constexpr std::string_view ruzSuffix = ".ruz";
 
-// Of the areas as the job defines them, without the copies for later layers.
 template <class Passes> std::int32_t SumOfTracks(const FLNTFHandle& ruz, Passes passes) {
     std::int64_t tracks = 0;
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
-        if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->IsFirstLayer)
+        if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i))
             tracks = FLNTF_Limited(tracks + std::int64_t{area->tracksToEngrave} * passes(*area));
     return FLNTF_Limited(tracks);
 }
@@ -193,7 +192,8 @@ bool FLNTF_UseLutDir(const FLNTFHandle* ruz) {
 
 bool FLNTF_UseAreaDir(const FLNTFHandle* ruz) {
     return ruz && (ruz->batch || ruz->params.layer.layerCount > 1 || FLNTF_UseLutDir(ruz) ||
-                   FLNTF_HasRotationSpeedDelta(ruz) || ruz->areaCount != ruz->qgfCount || ruz->keepsAreas);
+                   FLNTF_HasRotationSpeedDelta(ruz) || ruz->areaCount != ruz->qgfCount ||
+                   FLNTF_AnyArea(*ruz, [](const FLNTFArea& area) { return area.asStored; }));
 }
 
 bool FLNTF_HasAreaDirectory(const FLNTFHandle* ruz) {
@@ -252,7 +252,9 @@ std::int32_t FLNTF_CalcLayeredTracksToEngrave(const FLNTFHandle* ruz) {
     if (FLNTF_IsPlain(*ruz))
         return FLNTF_Limited(std::int64_t{FLTypes_EffectiveLayerCount(ruz->params.layer)} *
                              ruz->tracksToEngrave);
-    return SumOfTracks(*ruz, [](const FLNTFArea& area) {
+    return SumOfTracks(*ruz, [=](const FLNTFArea& area) {
+        if (ruz->writable && area.asStored) return 1; // each copy for itself
+        if (!area.IsFirstLayer) return 0;
         return area.Layers.layerCount > 0 ? FLTypes_EffectiveLayerCount(area.Layers) : 1;
     });
 }
@@ -262,7 +264,7 @@ std::int32_t FLNTF_CalcUnlayeredTracksToEngrave(const FLNTFHandle* ruz) {
     if (!FLNTF_HasLayers(ruz)) return ruz->tracksToEngrave;
     if (FLNTF_IsPlain(*ruz))
         return ruz->tracksToEngrave / std::max(FLTypes_EffectiveLayerCount(ruz->params.layer), 1);
-    return SumOfTracks(*ruz, [](const FLNTFArea&) { return 1; });
+    return SumOfTracks(*ruz, [](const FLNTFArea& area) { return area.IsFirstLayer; });
 }
 
 std::int32_t FLNTF_TracksToEngrave(const FLNTFHandle* ruz, std::int32_t layers) {

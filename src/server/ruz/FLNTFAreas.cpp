@@ -22,13 +22,17 @@ bool ReadyForArea(const FLNTFHandle* ruz) {
     return false;
 }
 
-void NoteChangedAreas(FLNTFHandle& ruz) {
-    ruz.modified = true;
-    ruz.keepsAreas = false;
+// Takes the copies for layers back before an area is added or changed. In a batch other jobs keep theirs, as
+// its file doesn't tell what they were made of.
+void TakeLayersBack(FLNTFHandle& ruz, std::int32_t jobId) {
+    if (!FLNTF_IsExpanded(ruz)) return;
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
+        if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->jobId == jobId) area->asStored = false;
+    FLNTF_ResetLayerRepeats(&ruz);
 }
 
 void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
-    if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz); // behind the copies it would be taken for one
+    TakeLayersBack(ruz, ruz.currentJobId); // behind the copies it would be taken for one
     const FLNTFAreaParams& params = area->params;
     area->jobId = ruz.currentJobId;
     ruz.tracksToEngrave = FLNTF_Limited(std::int64_t{ruz.tracksToEngrave} + area->tracksToEngrave);
@@ -38,7 +42,7 @@ void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
         ruz.params.layer.layerCount = std::max(ruz.params.layer.layerCount, params.LayeredScreenLayers);
     }
     ruz.engraveKindSet |= params.engraveKindSet;
-    NoteChangedAreas(ruz);
+    ruz.modified = true;
     (*ruz.areaDir)[static_cast<std::size_t>(ruz.areaCount)] = std::move(area);
     ++ruz.areaCount;
     ++ruz.unlayeredAreaCount;
@@ -233,7 +237,7 @@ void FLNTF_ResetQGFsAndAreas(FLNTFHandle* ruz) {
     ruz->areaDirOffset = FLNTF_headerSize;
     ruz->engraveKindSet = {};
     ruz->engravingWidth = 0;
-    NoteChangedAreas(*ruz);
+    ruz->modified = true;
 }
 
 void FLNTF_SetCurrentJobId(FLNTFHandle* ruz, std::int32_t jobId) {
@@ -244,8 +248,9 @@ void FLNTF_SetCurrentJobId(FLNTFHandle* ruz, std::int32_t jobId) {
 void FLNTF_SetCurrentAreaWidth(FLNTFHandle* ruz, double width) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
-    if (FLNTF_IsExpanded(*ruz)) FLNTF_ResetLayerRepeats(ruz); // the width is that of all layers
     FLNTFArea* area = FLNTF_AreaAt(*ruz, ruz->areaCount);
+    if (area) TakeLayersBack(*ruz, area->jobId); // the width is that of all layers
+    area = FLNTF_AreaAt(*ruz, ruz->areaCount);
     if (!area) return;
     area->params.width = width * areaUnits;
     ruz->modified = true;
@@ -272,6 +277,7 @@ void FLNTF_SetAreaOpts(const FLNTFHandle* ruz, FLNTFArea* area, const FLNTFAreaO
     params.laserIntensFac = options.laserIntensFac;
     params.returnFocusOnInterrupt = false;
     area->Layers = options.Layers;
+    area->asStored = false;
     if (params.engraveKindSet.has(FLEngraveKind::LayeredScreen)) {
         area->Layers.firstLayer = 1;
         area->Layers.layerCount = area->Layers.lastLayer = params.LayeredScreenLayers;
@@ -283,7 +289,7 @@ void FLNTF_SetAllAreaOptions(FLNTFHandle* ruz, const FLNTFAreaOptions& options) 
     if (!ruz->writable) return;
     if (!ruz->areaDir) return FLNTF_Error(ntfNoHandle);
     for (std::int32_t i = 1; i <= ruz->areaCount; ++i) FLNTF_SetAreaOpts(ruz, FLNTF_AreaAt(*ruz, i), options);
-    NoteChangedAreas(*ruz);
+    ruz->modified = true;
 }
 
 void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaOptions& options) {
@@ -308,5 +314,5 @@ void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaO
     if (options.interruptMode == FLInterruptMode::AfterArea)
         last->params.interruptMode = FLInterruptMode::AfterArea;
     last->params.cleanExhauster = options.cleanExhauster;
-    NoteChangedAreas(*ruz);
+    ruz->modified = true;
 }

@@ -359,7 +359,9 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
         if (!FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
         if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
         // Where tables are missing, nobody has put the job in order yet: its layers may be missing, too.
-        ruz->keepsAreas = ruz->lutDirOffset > 0 || !FLNTF_UseLutDir(ruz);
+        const bool inOrder = ruz->lutDirOffset > 0 || !FLNTF_UseLutDir(ruz);
+        for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
+            if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->asStored = inOrder;
     } else if (ruz->writable && ruz->areaCount == 0) {
         ruz->areaDir = FLNTF_CreateAreaDir(); // an empty job can still be filled
     }

@@ -29,7 +29,6 @@ struct FLNTFHandle {
     double engravingWidth = 0; // the largest right edge of an area
     bool modified = false;
     bool batch = false;
-    bool keepsAreas = false; // as they were read: nobody has changed them or their layers since
     std::int32_t currentJobId = 0;
     std::unique_ptr<FLNTFAreaDir> areaDir; // null without a directory
     std::unique_ptr<std::vector<FLNTFLutEntry>> lutDir;

@@ -60,8 +60,8 @@ public:
             FLNTF_Error(ntfTooManyAreas);
             return Fail(message, 200 + ntfTooManyAreas);
         }
-        std::int32_t defined = 0;
-        for (std::int32_t i = 1; i <= ruz_.areaCount; ++i) defined += FLNTF_AreaAt(ruz_, i) != nullptr;
+        std::int32_t defined = ruz_.unlayeredAreaCount;
+        for (std::int32_t i = 1; i <= ruz_.areaCount; ++i) defined -= FLNTF_AreaAt(ruz_, i) == nullptr;
         if (count_ == 0 && defined > 0) return Fail(message, 104);
         ruz_.areaDir = std::move(areas_);
         ruz_.areaCount = count_;
@@ -89,6 +89,7 @@ private:
             if (!last) return;
             last->IntensityRange = pass.range;
             last->imageMirrorX = pass.mirror;
+            last->asStored = false;
             last->params.mirrorX = pass.mirror != ruz_.params.MirrorX;
             last->IsFirstLayer = pass.firstLayer;
             last->params.returnFocusOnInterrupt = false;
@@ -156,7 +157,7 @@ void RestoreInterrupts(FLNTFHandle& ruz) {
         last = FLNTF_FindLastJobArea(&ruz, first);
         std::int32_t size = 0;
         for (std::int32_t i = first; i <= last; ++i)
-            if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i)) size += area->IsFirstLayer;
+            if (const FLNTFArea* area = FLNTF_AreaAt(ruz, i)) size += area->IsFirstLayer && !area->asStored;
         RestoreInterrupt(ruz, first, size, last);
     }
 }
@@ -193,7 +194,7 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
             layers.firstLayer = 1;
             layers.layerCount = layers.lastLayer = area->params.LayeredScreenLayers;
         }
-        if (layers.layerCount < 1) {
+        if (layers.layerCount < 1 || area->asStored) {
             expansion.copy(*area);
             continue;
         }
@@ -209,7 +210,6 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
 
 void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     if (!ruz || !ruz->writable) return;
-    ruz->keepsAreas = false;
     if (!ruz->areaDir) {
         ruz->areaCount = ruz->unlayeredAreaCount;
         return;
@@ -217,30 +217,35 @@ void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     RestoreInterrupts(*ruz);
     // The areas of a plain job stand in front; in files of old versions all copies count as first ones.
     const bool plain = FLNTF_IsPlain(*ruz);
+    const auto stays = [=](const FLNTFArea& area) { return area.asStored && !plain; };
     const std::int32_t last = plain ? ruz->unlayeredAreaCount : ruz->areaCount;
     auto areas = FLNTF_CreateAreaDir();
     std::size_t count = 0, group = 0;
     const auto restoreOrder = [&] { // a mirrored pass goes from the last area to the first
         const auto begin = areas->begin() + static_cast<std::ptrdiff_t>(group);
-        if (group < count && (*begin)->imageMirrorX)
+        if (group < count && (*begin)->imageMirrorX && !stays(**begin))
             std::reverse(begin, areas->begin() + static_cast<std::ptrdiff_t>(count));
         group = count;
     };
     for (std::int32_t i = 0; i < last; ++i) {
         Owned<FLNTFArea>& area = (*ruz->areaDir)[static_cast<std::size_t>(i)];
-        if (!area || !(plain || area->IsFirstLayer)) continue;
+        if (!area || !(plain || area->IsFirstLayer || area->asStored)) continue;
         if (!plain && group < count && !FLNTF_OneGroup(*(*areas)[group], *area)) restoreOrder();
         (*areas)[count++] = std::move(area);
     }
     restoreOrder();
+    ruz->unlayeredAreaCount = 0;
     for (std::size_t i = 0; i < count; ++i) {
         FLNTFArea& area = *(*areas)[i];
-        if (ruz->batch && area.layerNumber == 0 && area.Layers.layerCount < 1) continue; // it was no copy
+        ruz->unlayeredAreaCount += plain || area.IsFirstLayer;
+        if (stays(area)) continue;
+        area.asStored = false;
+        if (!plain && area.layerNumber == 0 && area.Layers.layerCount < 1) continue; // it was no copy
         FLNTF_InitRange(area.IntensityRange);
         area.layerNumber = 0;
         area.params.mirrorX = ruz->params.MirrorX;
         area.imageMirrorX = false;
     }
     ruz->areaDir = std::move(areas);
-    ruz->areaCount = ruz->unlayeredAreaCount = static_cast<std::int32_t>(count);
+    ruz->areaCount = static_cast<std::int32_t>(count);
 }

@@ -40,7 +40,9 @@ void FLNTF_SetParams(FLNTFHandle* ruz, const FLNTFParams& params) {
     const bool sameForAreas = FLTypes_EqualLayerParams(params.layer, old.layer) &&
                               params.MirrorX == old.MirrorX && params.NotInverse == old.NotInverse &&
                               params.brush.brushMode == old.brush.brushMode;
-    if (!sameForAreas && !ruz->batch) ruz->keepsAreas = false; // those of a batch have their own
+    if (!sameForAreas && !ruz->batch) // those of a batch have their own
+        for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
+            if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->asStored = false;
     ruz->params = params;
     ruz->modified = true;
     if (!ruz->engraveKindSet.has(FLEngraveKind::LayeredScreen)) return;

@@ -6,6 +6,7 @@
 #include "containers/streams/OutputStream.h"
 
 #include <cstdio>
+#include <functional>
 #include <string>
 
 namespace {
@@ -14,7 +15,8 @@ constexpr std::uint32_t everybody = 0666; // several users of a site work on the
 
 // What layers and tables make of the job's areas.
 bool Normalize(FLNTFHandle& ruz, TextOut message) {
-    if (!ruz.keepsAreas) {
+    const auto stored = [](const FLNTFArea& area) { return area.asStored; };
+    if (!FLNTF_AnyArea(ruz, stored) || FLNTF_AnyArea(ruz, std::not_fn(stored))) {
         if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz);
         if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
     }
