@@ -291,6 +291,17 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     FLNTF_SetParams(ruz, params);
     FLNTF_Close(ruz);
     EXPECT_EQ(directories("needless.ruz"), "");
+
+    ruz = FLNTF_Create("joined", 50000);
+    FLNTF_AddQGF(ruz, name, deep);
+    FLNTF_AreaAt(*ruz, 1)->asStored = true;
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("joined", FLNTFAccess::Change);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_Close(ruz);
+    FLNTFAreaParams first;
+    FLNTF_GetAreaParams(FLNTF_Open("joined", FLNTFAccess::Read), 1, first);
+    EXPECT_TRUE(FLNTF_EqualAreaParams(first, deep));
 }
 
 TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {

@@ -35,8 +35,8 @@ enum FLNTFError : std::uint8_t {
     ntfNotConnected = 5,
     ntfNoSuchQgf = 6,
     ntfTooManyAreas = 7,
-    ntfGradation = 8, // set, not raised
-    ntfWriteError = 9 // not raised where a table needs settings that can't be read
+    ntfGradation = 8, // set, and raised only where the job is sent
+    ntfWriteError = 9 // likewise where a table needs settings that can't be read
 };
 extern std::uint8_t FLNTF_error;
 
