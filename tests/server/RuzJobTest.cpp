@@ -304,6 +304,30 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
     EXPECT_TRUE(FLNTF_EqualAreaParams(first, deep));
 }
 
+TEST(RuzJob, OldLayersOfAMirroredJobStayWhereTheyAre) {
+    std::string name;
+    auto ruz = FLNTF_Create("old", 50000);
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.MirrorX = true;
+    params.layer.layerCount = 2;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("old", FLNTFAccess::Change);
+    for (std::int32_t i = 1; i <= 2; ++i) FLNTF_AreaAt(*ruz, i)->params.mirrorX = false;
+    changeNothing(ruz);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("old", FLNTFAccess::Change);
+    FLNTF_GetParams(ruz, params);
+    params.NotInverse = !params.NotInverse;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    ruz = FLNTF_Open("old", FLNTFAccess::Read);
+    EXPECT_EQ(orderOf(ruz), "11");
+    for (std::int32_t i = 1; i <= 2; ++i) EXPECT_FALSE(FLNTF_AreaAt(*ruz, i)->params.mirrorX);
+}
+
 TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
     FLNTFAreaOptions options;
     options.Layers.layerCount = 5;

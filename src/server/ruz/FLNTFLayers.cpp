@@ -166,10 +166,10 @@ void RestoreInterrupts(FLNTFHandle& ruz) {
 
 bool FLNTF_IsExpanded(const FLNTFHandle& ruz) {
     // A single layer has no more copies than there are areas.
-    const bool layers = FLNTF_HasLayers(&ruz);
-    return ruz.areaCount > ruz.unlayeredAreaCount || FLNTF_AnyArea(ruz, [=](const FLNTFArea& area) {
-               return (layers && area.layerNumber > 0) || area.IntensityRange != FLNTFRange{};
-           });
+    return ruz.areaCount > ruz.unlayeredAreaCount ||
+           (FLNTF_HasLayers(&ruz) && FLNTF_AnyArea(ruz, [](const FLNTFArea& area) {
+                return area.layerNumber > 0 || area.IntensityRange != FLNTFRange{};
+            }));
 }
 
 bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
