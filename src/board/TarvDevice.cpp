@@ -98,8 +98,14 @@ void TarvDevice::close(std::uint32_t rebootOption) {
     require("close", "C........");
     owed_.erase(Cmd::PlotCloseDownload); // an engraving comes to its end without it
     // Nobody will stop the drives or put out the beams after this.
-    for (int tries = 10; tries > 0 && (resetOwed_ || !owed_.empty()); --tries)
-        keepFailures([this] { stopEngraving(); });
+    const auto isOwed = [this] { return resetOwed_ || !owed_.empty(); };
+    timer stopwatch;
+    if (isOwed()) keepFailures([this] { stopEngraving(); });
+    while (isOwed() && stopwatch.duration_us() < 20 * cmdTimeout)
+        keepFailures([this] {
+            if (resetOwed_) writeOwedReset(Cmd::None);
+            writeOwed();
+        });
     if (rebootOption == TarvReboot || rebootOption == TarvRebootToFallback) {
         logging_inf(source, "Device reboots ...");
         send(rebootOption == TarvReboot ? Cmd::SysReboot : Cmd::SysRebootToFallbackMode, {}, true);

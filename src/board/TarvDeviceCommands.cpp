@@ -220,8 +220,14 @@ void TarvDevice::synchronise() {
     }
     outOfStep_ = false;
     for (CmdQueue* queue : {&priorityQueue_, &normalQueue_}) {
-        for (const CmdQueue::Pending& command : queue->pending) // without success
-            if (HaltsDrive(command.code)) owed_[command.code] |= command.argument;
+        for (const CmdQueue::Pending& command : queue->pending) { // without success
+            if (HaltsDrive(command.code))
+                owed_[command.code] |= command.argument;
+            else if (IsDriveAction(command.code))
+                driveRefusals_.push_back(describeRefusal(command.code, TarvCmdResult::Aborted));
+            else if (command.code == Cmd::PlotReset && queue == &priorityQueue_)
+                resetOwed_ = true;
+        }
         queue->pending.clear();
         queue->pendingCount.clear();
     }

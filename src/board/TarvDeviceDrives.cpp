@@ -139,6 +139,7 @@ void TarvDevice::enableDirectAccess(bool enable) {
              TrueOrFalse(enable), enabled ? "enabled" : "disabled");
     require("enableDirectAccess", "c.YYYYY..");
     if (enable) {
+        waitForAll(true); // a reset of the plot that is still to be carried out would end it
         if (std::exchange(ranDry_, false)) send(Cmd::PlotReset); // it takes no other order before
         send(Cmd::PlotEnterDirectAccessMode);
         printEnable_ = false;

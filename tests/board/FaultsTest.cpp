@@ -171,6 +171,13 @@ TEST_F(BoardTest, NoMoveRunsBehindAnEmergencyStop) {
     tarv_axialStop(board, true, &ok);
     tarv_close(board, TarvKeepRunning, &ok); // there is no next command that the stop could precede
     EXPECT_EQ(commands().back().code, 0x607u);
+
+    powerOn();
+    fault("full:0x605:1:3000");
+    tarv_axialMove(board, 1000000000, false, &ok);
+    tarv_axialStop(board, false, &ok);
+    tarv_close(board, TarvKeepRunning, &ok);
+    EXPECT_EQ(commands().back().code, 0x607u);
 }
 
 // The board gives up what waits when the plot is reset.
@@ -235,6 +242,8 @@ TEST_F(OwedReset, OnlyThePlotWaitsForIt) {
     emulated_board_release(true);
     tarv_prepareEngraving(board, &parameters, &ok);
     EXPECT_FALSE(ok);
+    tarv_enableDirectAccess(board, true, &ok);
+    EXPECT_FALSE(ok);
     EXPECT_EQ(codes(), Codes{});
     emulated_board_release(true);
     EXPECT_EQ(engrave(rotations), "");
@@ -283,6 +292,16 @@ TEST_F(OwedReset, IsRepeatedUntilTheBoardTakesItsNumber) {
     tarv_enableDirectAccess(board, true, &ok);
     fault("refuse:0x308:1:0x8008");
     tarv_stopEngraving(board, &ok);
+    tarv_getAxialStatus(board, true, &status, &ok);
+    EXPECT_EQ(events(Event::Direct).back().values[0], 0);
+
+    // Also when its refusal comes while the driver goes back into step.
+    tarv_enableDirectAccess(board, true, &ok);
+    for (const char* name : {"delay:0x308:1:600000", "refuse:0x308:1:0x8008", "refuse:0x602:1:0x8008"})
+        fault(name);
+    tarv_stopEngraving(board, &ok);
+    tarv_getAxialStatus(board, true, &status, &ok);
+    emulated_board_release(true);
     tarv_getAxialStatus(board, true, &status, &ok);
     EXPECT_EQ(events(Event::Direct).back().values[0], 0);
 }
@@ -341,6 +360,17 @@ TEST_F(BoardTest, AnIdleBoardComesBackIntoStep) {
         }
         EXPECT_EQ(codes, stopRefused ? (Codes{0x10A, 0x10A, 0x607, 0x605}) : (Codes{0x10A, 0x10A, 0x605}));
     }
+    // What it has refused meanwhile must not get lost unseen.
+    for (const char* name : {"delay:0x604:1:600000", "refuse:0x604:1:0x8008", "refuse:0x505:1:0x8008"})
+        fault(name);
+    tarv_axialReference(board, &ok);
+    tarv_focusMove(board, 10, false, &ok);
+    emulated_board_release(false);
+    AxialStatus status{};
+    do tarv_getAxialStatus(board, true, &status, &ok);
+    while (!ok);
+    EXPECT_TRUE(tarv_takeDriveRefusal(board, &ok));
+    EXPECT_STREQ(tarv_lastError(), "TarvBox 0: TarvBox command FocusMove failed (aborted)!");
 }
 
 volatile int handled = 0, failedInHandler = 0;
