@@ -306,7 +306,10 @@ void CancelAbandonedJob() {
 
 // Until SIGCONT. A stop that the board has no room for must reach it before.
 void Freeze() {
-    for (int tries = 10; tries > 0 && !TarvBox_StopEngraving(TarvBoxServer_state->box);) --tries;
+    TarvBox* box = TarvBoxServer_state->box;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (TarvBox_HasStopFailed(box) && std::chrono::steady_clock::now() < deadline)
+        TarvBox_StopEngraving(box);
     std::raise(SIGSTOP);
     freezeNoted = 0;
     for (const int signal : freezingSignals) ql_signal(signal, NoteFreeze);

@@ -99,6 +99,8 @@ Reply StopEngraving(Parameters& parameters) {
     } else if (emergency && server.directAccess) {
         TarvBoxServer_StopMachine();
         server.directAccess = false;
+    } else if (TarvBox_HasStopFailed(server.box) && !TarvBox_StopEngraving(server.box)) {
+        FVlog_LogMessage(FVlog_log, TarvBox_GetLastError(server.box));
     } else if (server.runningCalibrations.empty()) {
         return Message(FVmessageCategory::Warning, 25, "There is no engraving to stop");
     }

@@ -161,6 +161,20 @@ class Faults(unittest.TestCase):
                 self.assertEqual(self.plant.beams(), [])
                 self.plant.kill()
 
+    def test_nobody_is_told_that_nothing_runs_before_the_beams_are_off(self):
+        self.start_plant("full:0x507:1:5000", speed=10, rpm=6)
+        self.start(build(noise(3000)))
+        self.front_end.send("stopFocus", emergency=True)
+        self.front_end.send("stopEngraving", emergency=True)
+        self.plant.wait_for_state("error")
+
+        def told():
+            return any("no engraving to stop" in text for _, text in self.front_end.messages)
+        while not told():       # he presses again and again
+            self.front_end.send("stopEngraving", emergency=True)
+            self.front_end.wait(told, 1)
+        self.assertEqual(self.plant.events()[-1], "STOP")
+
     def test_a_freeze_when_the_board_has_no_room_for_a_stop(self):
         self.start_plant("full:0x507:1:4000", speed=10, rpm=6)
         self.start(build(noise(3000)))

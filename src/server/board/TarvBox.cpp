@@ -33,6 +33,7 @@ struct TarvBox {
     Owned<TarvDebugImage> debugImage;
     bool firstSkip = true; // it only tells the images where they begin
     std::uint32_t rebootOption = TarvKeepRunning;
+    bool stopFailed = false;
 };
 
 namespace {
@@ -550,8 +551,14 @@ bool TarvBox_ResumeEngraving(TarvBox* box) {
 
 bool TarvBox_StopEngraving(TarvBox* box) {
     const bool done = Command(box, "stopEngraving", tarv_stopEngraving, TarvBoxSimulator_StopEngraving);
-    if (box) TarvDebugImage_Close(box->debugImage, true);
+    if (!box) return done;
+    box->stopFailed = !done;
+    TarvDebugImage_Close(box->debugImage, true);
     return done;
+}
+
+bool TarvBox_HasStopFailed(const TarvBox* box) {
+    return box && box->stopFailed;
 }
 
 void TarvBox_CutBeams(TarvBox* box) {

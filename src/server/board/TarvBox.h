@@ -129,8 +129,9 @@ bool TarvBox_AllBuffersPlotted(TarvBox* box, bool* failed = nullptr);
 bool TarvBox_StartEngraving(TarvBox* box);
 bool TarvBox_PauseEngraving(TarvBox* box);
 bool TarvBox_ResumeEngraving(TarvBox* box);
-bool TarvBox_StopEngraving(TarvBox* box); // beams off; also removes the debug images
-void TarvBox_CutBeams(TarvBox* box);      // in a crash: needs no sound heap, and leaves the rest to a stop
+bool TarvBox_StopEngraving(TarvBox* box);       // beams off; also removes the debug images
+bool TarvBox_HasStopFailed(const TarvBox* box); // the last one: the beams may still burn
+void TarvBox_CutBeams(TarvBox* box); // in a crash: needs no sound heap, and leaves the rest to a stop
 
 // Drives. Absolute moves need a calibrated drive and a target between 0 and the configured limit.
 enum class DriveSpeed : std::uint8_t { Normal, Slow };
