@@ -30,7 +30,8 @@ namespace {
 constexpr std::int32_t configurationWait = 3000; // ms
 constexpr std::int32_t terminationDelay = 1000;
 
-constinit bool dumpStatus = false; // asked for by a signal
+constinit bool dumpStatus = false;  // asked for by a signal
+constinit bool driveFailed = false; // and the other one may still travel
 constinit volatile std::sig_atomic_t freezeNoted = 0;
 
 void CatchUnlessTaken(int signal, HostSignalHandler handler) {
@@ -269,10 +270,10 @@ double DrumSpeed(const TarvStatus& board) {
 // Not the one with the error: a stop would clear that, and the next job would begin.
 void StopMovingDrives(TarvBox* box) {
     AxialStatus advance;
-    TarvBox_GetAxialStatus(box, StatusReading::Fresh, advance);
+    driveFailed = !TarvBox_GetAxialStatus(box, StatusReading::Fresh, advance);
     if (TarvBox_IsDriveMoving(advance.axialState)) TarvBox_AxialStop(box, DriveStop::Emergency);
     FocusStatus focus;
-    TarvBox_GetFocusStatus(box, StatusReading::Fresh, focus);
+    driveFailed |= !TarvBox_GetFocusStatus(box, StatusReading::Fresh, focus);
     if (TarvBox_IsDriveMoving(focus.focusState)) TarvBox_FocusStop(box, DriveStop::Emergency);
 }
 
@@ -289,7 +290,7 @@ FVstatusCode StatusCode(const FVmachineStatus& status) {
     if (job != FVstatusCode::Cancelling && TarvBox_HasError(status.box, driveError)) {
         FVmachine_SendMessage(server.machine, driveError);
         TarvEngraving_Cancel(server.engraving, TarvCancelMode::Emergency);
-        StopMovingDrives(server.box);
+        driveFailed = true;
     }
     return job;
 }
@@ -335,8 +336,8 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     }
     FVmachine_InitStatus(status);
     TarvBox_GetStatus(server.box, status.box.tarv);
-    TarvBox_GetAxialStatus(server.box, ReadingOf(FVdrive::Advance), status.box.advance);
-    TarvBox_GetFocusStatus(server.box, ReadingOf(FVdrive::Focus), status.box.focus);
+    bool drivesKnown = TarvBox_GetAxialStatus(server.box, ReadingOf(FVdrive::Advance), status.box.advance);
+    drivesKnown &= TarvBox_GetFocusStatus(server.box, ReadingOf(FVdrive::Focus), status.box.focus);
     TarvBox_LogDriveRefusals(server.box);
     status.rotations = DrumSpeed(status.box.tarv);
     TarvEngraving_GetStatus(server.engraving, status.engraving);
@@ -344,6 +345,7 @@ void TarvBoxServer_YieldCB(FVmachineStatus& status) {
     if (server.runningCalibrations.has(FVdrive::Advance)) TarvBoxServer_CheckAdvanceCalibration(status);
     if (server.runningCalibrations.has(FVdrive::Focus)) TarvBoxServer_CheckFocusCalibration(status);
     status.status = StatusCode(status);
+    if (driveFailed && drivesKnown) StopMovingDrives(server.box);
     FVmachine_SendStatus(server.machine, status);
     FVmachine_SendSignals(server.machine); // those that found no front-end, or no room
     if (freezing) Freeze();

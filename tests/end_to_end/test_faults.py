@@ -185,9 +185,10 @@ class Faults(unittest.TestCase):
         self.assertEqual(self.plant.events()[-1], "STOP")
 
     def test_a_drive_error_stops_the_other_drive(self):
-        for failing, other in (("focus", "advance"), ("advance", "focus")):
-            with self.subTest(failing):
-                self.start_plant(speed=1)
+        for failing, other, fault in (("focus", "advance", ""), ("advance", "focus", ""),
+                                      ("focus", "advance", "full:0x505:2:6000")):    # no drive can be read then
+            with self.subTest(failing, fault=fault):
+                self.start_plant(fault, speed=1)
                 self.front_end.hold = {"prepareEngraving"}
                 self.front_end.start_job(build(noise(5)).stream())
                 self.plant.wait(lambda: self.front_end.tasks)
@@ -195,6 +196,7 @@ class Faults(unittest.TestCase):
                 self.front_end.send(f"move{other.capitalize()}", delta=1e6, slow=False)
                 self.front_end.send(f"move{failing.capitalize()}", delta=-2000.0, slow=False)
                 self.plant.wait(lambda: self.front_end.status[f"{failing}Status"].startswith("error"))
+                self.plant.wait(lambda: "HALT" in self.plant.events(), 10)
                 self.plant.wait(lambda: self.front_end.status[f"{other}Status"] == "idle", 10)
                 halts = [event.values[0] for event in record.events(self.plant.record) if event.kind == "HALT"]
                 self.assertEqual(halts, [("advance", "focus").index(other)])

@@ -232,7 +232,7 @@ bool SetConfig(TarvBox* box, const DriveFunctions& drive, std::string_view opera
 // The first failure may be an earlier command's, whose answer was still to come. Positions then count from
 // the origin; what lies before it counts as 0.
 template <class Status, class Board, class Simulator>
-void ReadDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusReading reading, Status& status,
+bool ReadDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusReading reading, Status& status,
                Board board, Simulator simulator) {
     if (box.simulator) simulator(box.simulator, reading, status);
     bool ok = bool(box.simulator);
@@ -240,9 +240,10 @@ void ReadDrive(TarvBox& box, std::string_view operation, Drive& drive, StatusRea
         board(box.board, reading == StatusReading::Fresh, &status, &ok);
         if (!ok) TarvBox_LogError(&box, operation);
     }
-    if (!ok) return;
+    if (!ok) return false;
     status.currentPos = status.currentPos >= drive.offset ? status.currentPos - drive.offset : 0;
     drive.calibrated = status.referenceComplete;
+    return true;
 }
 
 bool SendConfiguration(TarvBox* box) {
@@ -396,16 +397,16 @@ void TarvBox_GetStatus(TarvBox* box, TarvStatus& status) {
     }
 }
 
-void TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status) {
+bool TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status) {
     TarvBox_InitAxialStatus(status);
-    ReadDrive(*box, "getAxialStatus", box->advance, reading, status, tarv_getAxialStatus,
-              TarvBoxSimulator_GetAxialStatus);
+    return ReadDrive(*box, "getAxialStatus", box->advance, reading, status, tarv_getAxialStatus,
+                     TarvBoxSimulator_GetAxialStatus);
 }
 
-void TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& status) {
+bool TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& status) {
     TarvBox_InitFocusStatus(status);
-    ReadDrive(*box, "getFocusStatus", box->focus, reading, status, tarv_getFocusStatus,
-              TarvBoxSimulator_GetFocusStatus);
+    return ReadDrive(*box, "getFocusStatus", box->focus, reading, status, tarv_getFocusStatus,
+                     TarvBoxSimulator_GetFocusStatus);
 }
 
 void TarvBox_GetPlotState(TarvBox* box, StatusReading reading, TarvPlotState& state) {

@@ -103,11 +103,11 @@ bool TarvBox_SetNumEncoderTicks(TarvBox* box, std::uint32_t ticks);
 
 // Status. The board repeats what it last knew unless it is asked for a fresh reading. What can't be read of
 // the drives and the plot is asked for once more, as the first failure may be an earlier command's; only then
-// is a drive's record left as "not calibrated", which stops a running engraving.
+// is a drive's record left as "not calibrated", which stops a running engraving, and the answer FALSE.
 enum class StatusReading : std::uint8_t { Last, Fresh };
 void TarvBox_GetStatus(TarvBox* box, TarvStatus& status);
-void TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status);
-void TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& status);
+bool TarvBox_GetAxialStatus(TarvBox* box, StatusReading reading, AxialStatus& status);
+bool TarvBox_GetFocusStatus(TarvBox* box, StatusReading reading, FocusStatus& status);
 void TarvBox_GetPlotState(TarvBox* box, StatusReading reading, TarvPlotState& state);
 
 // Engraving: prepare, skip to the start, fill buffers (one for each rotation), start, signal the end, and
