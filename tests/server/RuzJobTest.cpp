@@ -305,27 +305,51 @@ TEST(RuzJob, KeepsWhatNobodyChanges) {
 }
 
 TEST(RuzJob, OldLayersOfAMirroredJobStayWhereTheyAre) {
+    for (const std::int32_t layers : {1, 2}) {
+        SCOPED_TRACE(layers);
+        std::string name;
+        auto ruz = FLNTF_Create("old", 50000);
+        FLNTFParams params;
+        FLNTF_GetParams(ruz, params);
+        params.MirrorX = true;
+        params.layer.layerCount = 2;
+        params.layer.lastLayer = layers;
+        FLNTF_SetParams(ruz, params);
+        FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open("old", FLNTFAccess::Change);
+        for (std::int32_t i = 1; i <= layers; ++i) FLNTF_AreaAt(*ruz, i)->params.mirrorX = false;
+        changeNothing(ruz);
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open("old", FLNTFAccess::Change);
+        FLNTF_GetParams(ruz, params);
+        params.NotInverse = !params.NotInverse;
+        FLNTF_SetParams(ruz, params);
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open("old", FLNTFAccess::Read);
+        EXPECT_EQ(FLNTF_AreaCount(ruz), layers);
+        for (std::int32_t i = 1; i <= layers; ++i) EXPECT_FALSE(FLNTF_AreaAt(*ruz, i)->params.mirrorX);
+    }
+}
+
+TEST(RuzJob, IsStraightAgainWithoutItsLayerAndMirroring) {
     std::string name;
-    auto ruz = FLNTF_Create("old", 50000);
+    auto ruz = FLNTF_Create("turned", 50000);
     FLNTFParams params;
     FLNTF_GetParams(ruz, params);
     params.MirrorX = true;
-    params.layer.layerCount = 2;
+    params.layer.layerCount = 1;
     FLNTF_SetParams(ruz, params);
-    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
     FLNTF_Close(ruz);
-    ruz = FLNTF_Open("old", FLNTFAccess::Change);
-    for (std::int32_t i = 1; i <= 2; ++i) FLNTF_AreaAt(*ruz, i)->params.mirrorX = false;
-    changeNothing(ruz);
-    FLNTF_Close(ruz);
-    ruz = FLNTF_Open("old", FLNTFAccess::Change);
+    ruz = FLNTF_Open("turned", FLNTFAccess::Change);
     FLNTF_GetParams(ruz, params);
-    params.NotInverse = !params.NotInverse;
+    params.MirrorX = false;
+    params.layer.layerCount = 0;
     FLNTF_SetParams(ruz, params);
     FLNTF_Close(ruz);
-    ruz = FLNTF_Open("old", FLNTFAccess::Read);
-    EXPECT_EQ(orderOf(ruz), "11");
-    for (std::int32_t i = 1; i <= 2; ++i) EXPECT_FALSE(FLNTF_AreaAt(*ruz, i)->params.mirrorX);
+    EXPECT_EQ(FLNTF_EngravingDirection(FLNTF_Open("turned", FLNTFAccess::Read)),
+              FLEngravingDirection::Straight);
 }
 
 TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {

@@ -360,8 +360,16 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
         if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
         // Where tables are missing, nobody has put the job in order yet: its layers may be missing, too.
         const bool inOrder = ruz->lutDirOffset > 0 || !FLNTF_UseLutDir(ruz);
-        for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
-            if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->asStored = inOrder;
+        // Not every file numbers its layers, and without a number a single pass looks like an area without
+        // layers.
+        const bool onePass = ruz->writable && FLNTF_IsPlain(*ruz) && FLNTF_HasLayers(ruz) &&
+                             ruz->areaCount == ruz->unlayeredAreaCount;
+        for (std::int32_t i = 1; i <= ruz->areaCount; ++i) {
+            FLNTFArea* area = FLNTF_AreaAt(*ruz, i);
+            if (!area) continue;
+            area->asStored = inOrder;
+            if (onePass && area->Layers.layerCount > 0) area->layerNumber = params.layer.firstLayer;
+        }
     } else if (ruz->writable && ruz->areaCount == 0) {
         ruz->areaDir = FLNTF_CreateAreaDir(); // an empty job can still be filled
     }
