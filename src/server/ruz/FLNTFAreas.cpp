@@ -26,9 +26,14 @@ bool ReadyForArea(const FLNTFHandle* ruz) {
 // its file doesn't tell what they were made of.
 void TakeLayersBack(FLNTFHandle& ruz, std::int32_t jobId) {
     if (!FLNTF_IsExpanded(ruz)) return;
-    for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
-        if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->jobId == jobId) area->asStored = false;
-    FLNTF_ResetLayerRepeats(&ruz);
+    bool copies = FLNTF_IsPlain(ruz);
+    for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
+        FLNTFArea* area = FLNTF_AreaAt(ruz, i);
+        if (!area) continue;
+        if (area->jobId == jobId) area->asStored = false;
+        copies |= !area->asStored && (area->layerNumber > 0 || !area->IsFirstLayer);
+    }
+    if (copies) FLNTF_ResetLayerRepeats(&ruz); // not for each new area beside jobs that keep theirs
 }
 
 void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
