@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <map>
 #include <random>
 
@@ -294,6 +295,16 @@ TEST(RuzFile, RefusesWhatCannotBeTrue) {
     EXPECT_FALSE(FLNTF_Open("cut.abc", FLNTFAccess::Change));
     EXPECT_EQ(job::lastReason(), "The job is damaged or incomplete.");
     EXPECT_EQ(job::load("cut.ruz").size(), 700u);
+
+    std::string range = plainJob(); // the grey levels of a layer, which only a save needs
+    setInt(range, 407, 1);
+    setInt(range, 411, 1024);
+    setInt(range, 439, 2);
+    range.resize(1024 + 2048);
+    setInt(range, 1024 + 1282, std::numeric_limits<std::int32_t>::min());
+    job::save("range.ruz", range);
+    EXPECT_TRUE(FLNTF_Open("range", FLNTFAccess::Read));
+    EXPECT_FALSE(FLNTF_Open("range", FLNTFAccess::Change));
 }
 
 TEST(RuzFile, GoesOverAConnection) {

@@ -408,7 +408,10 @@ bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream) {
         if (!fields.sound()) return false;
         if (entry.params.IntensityFactor == 0)
             entry.params.IntensityFactor = ruz->params.LaserIntensity / 100;
-        if (!layers) FLNTF_InitRange(entry.params.IntensityRange);
+        FLNTFRange& range = entry.params.IntensityRange;
+        if (!layers) FLNTF_InitRange(range);
+        // Whoever only engraves the job does without it.
+        if (ruz->writable && (range.first < 0 || range.first > range.last || range.last > 255)) return false;
     }
     if (!ruz->lutDir->empty()) ruz->params.LaserGradation = ruz->lutDir->front().params.Gradation;
     return true;
