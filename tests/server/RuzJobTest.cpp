@@ -21,10 +21,15 @@ FLNTFAreaParams area(FLEngraveKind kind, double positionX = 0, double width = 0)
     return params;
 }
 
-void changeNothing(FLNTFHandle* ruz) {
+void changeParams(FLNTFHandle* ruz, const std::function<void(FLNTFParams&)>& change) {
     FLNTFParams params;
     FLNTF_GetParams(ruz, params);
+    change(params);
     FLNTF_SetParams(ruz, params);
+}
+
+void changeNothing(FLNTFHandle* ruz) {
+    changeParams(ruz, [](FLNTFParams&) {});
 }
 
 // As an editor does that changes nothing.
@@ -333,23 +338,26 @@ TEST(RuzJob, OldLayersOfAMirroredJobStayWhereTheyAre) {
 }
 
 TEST(RuzJob, IsStraightAgainWithoutItsLayerAndMirroring) {
-    std::string name;
-    auto ruz = FLNTF_Create("turned", 50000);
-    FLNTFParams params;
-    FLNTF_GetParams(ruz, params);
-    params.MirrorX = true;
-    params.layer.layerCount = 1;
-    FLNTF_SetParams(ruz, params);
-    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
-    FLNTF_Close(ruz);
-    ruz = FLNTF_Open("turned", FLNTFAccess::Change);
-    FLNTF_GetParams(ruz, params);
-    params.MirrorX = false;
-    params.layer.layerCount = 0;
-    FLNTF_SetParams(ruz, params);
-    FLNTF_Close(ruz);
-    EXPECT_EQ(FLNTF_EngravingDirection(FLNTF_Open("turned", FLNTFAccess::Read)),
-              FLEngravingDirection::Straight);
+    for (const bool together : {true, false}) {
+        std::string name;
+        auto ruz = FLNTF_Create("turned", 50000);
+        FLNTFParams params;
+        FLNTF_GetParams(ruz, params);
+        params.MirrorX = true;
+        params.layer.layerCount = 1;
+        FLNTF_SetParams(ruz, params);
+        FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open("turned", FLNTFAccess::Change);
+        FLNTF_GetParams(ruz, params);
+        params.layer.layerCount = 0;
+        if (!together) FLNTF_SetParams(ruz, params);
+        params.MirrorX = false;
+        FLNTF_SetParams(ruz, params);
+        FLNTF_Close(ruz);
+        EXPECT_EQ(FLNTF_EngravingDirection(FLNTF_Open("turned", FLNTFAccess::Read)),
+                  FLEngravingDirection::Straight);
+    }
 }
 
 TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
@@ -382,6 +390,92 @@ TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
     const std::string whole = job::load("whole.ruz"), grown = job::load("grown.ruz");
     EXPECT_TRUE(grown.substr(FLNTF_headerSize) == whole.substr(FLNTF_headerSize));
     EXPECT_EQ(grown.substr(349, 4), whole.substr(349, 4)); // the tracks of all passes
+}
+
+// Whether a job is changed before its first save or opened for it later, the same is engraved.
+TEST(RuzJob, IsTheSameWhenItIsOpenedForItsChanges) {
+    using Step = std::function<void(FLNTFHandle*)>;
+    const auto params = [](std::function<void(FLNTFParams&)> change) -> Step {
+        return [=](FLNTFHandle* ruz) { changeParams(ruz, change); };
+    };
+    const auto add = [](FLEngraveKind kind, std::int32_t screenLayers = 0) -> Step {
+        return [=](FLNTFHandle* ruz) {
+            std::string name;
+            FLNTFAreaParams area = ::area(kind, 1000.0 * FLNTF_AreaCount(ruz), 500);
+            area.LayeredScreenLayers = screenLayers;
+            FLNTF_AddQGFAndTracks(ruz, 10, name, area);
+        };
+    };
+    const auto layers = [](std::int32_t count) -> Step {
+        return [=](FLNTFHandle* ruz) {
+            FLNTFAreaOptions options;
+            options.Layers.layerCount = count;
+            FLNTF_SetAreaOptions(ruz, 0, options);
+        };
+    };
+    const Step twoHeads = params([](FLNTFParams& job) { job.ShiftedTrackRepeatMode = 3; });
+    const Step fourBeams = params([](FLNTFParams& job) { job.MultiChannel = 4; });
+    const Step faster = params([](FLNTFParams& job) { job.RotationSpeed = 700; });
+    const Step deeper = params([](FLNTFParams& job) { job.layer.focusAdjust += 5; });
+    const Step someLayers = params([](FLNTFParams& job) {
+        job.layer.layerCount = 7;
+        job.layer.firstLayer = 2;
+        job.layer.lastLayer = 5;
+        job.layer.extraPassInterval = 2;
+    });
+    const Step extraPasses = params([](FLNTFParams& job) {
+        job.layer.extraPassInterval = 1;
+        job.layer.alternateDirection = true;
+    });
+    const Step brushedPasses = params([](FLNTFParams& job) {
+        job.layer.extraPassInterval = 3;
+        job.layer.extraPassBrushMode = FLBrushMode::Both;
+    });
+    const Step fourLayers = params([](FLNTFParams& job) { job.layer.layerCount = 4; });
+    const Step passAndExtraPass = params([](FLNTFParams& job) {
+        job.layer.layerCount = job.layer.extraPassInterval = 1;
+        job.layer.extraPassFocusOffset = 7;
+    });
+    const Step interrupted = [](FLNTFHandle* ruz) {
+        FLNTFAreaOptions options;
+        options.interruptMode = FLInterruptMode::AfterArea;
+        FLNTF_SetAreaOptions(ruz, 0, options);
+    };
+    const Step wider = [](FLNTFHandle* ruz) { FLNTF_SetCurrentAreaWidth(ruz, 0.09); };
+    const Step flat = add(FLEngraveKind::Kind2D), grey = add(FLEngraveKind::Kind3D);
+    const Step screen1 = add(FLEngraveKind::LayeredScreen, 1), screen2 = add(FLEngraveKind::LayeredScreen, 2);
+
+    const struct {
+        const char* what;
+        const char* file;
+        std::vector<Step> made, changed;
+    } cases[] = {
+        {"its layers are numbered for two heads", "job", {flat, flat, someLayers}, {twoHeads}},
+        {"and for more beams", "job", {grey, someLayers}, {fourBeams}},
+        {"also in a batch", "job.qbj", {flat, flat, fourLayers, layers(4)}, {twoHeads}},
+        {"its extra pass is as wide", "job", {flat, flat, passAndExtraPass, interrupted}, {wider}},
+        {"a batch without layers has whole tables", "job.qbj", {grey, grey, layers(4)}, {layers(0)}},
+        {"no area without layers is skipped", "job.qbj", {fourLayers, flat, flat}, {twoHeads, flat}},
+        {"only extra passes are brushed", "job", {screen2, brushedPasses}, {faster}},
+        {"it has no more extra passes", "job", {screen1, screen1, screen2, screen1, extraPasses}, {deeper}},
+    };
+    const auto areas = [] { return job::load("job.ruz").substr(FLNTF_headerSize); };
+    for (const auto& [what, file, made, changed] : cases) {
+        SCOPED_TRACE(what);
+        auto ruz = FLNTF_Create(file, 50000);
+        for (const Step& step : made) step(ruz);
+        for (const Step& step : changed) step(ruz);
+        FLNTF_Close(ruz);
+        const std::string expected = areas();
+
+        ruz = FLNTF_Create(file, 50000);
+        for (const Step& step : made) step(ruz);
+        FLNTF_Close(ruz);
+        ruz = FLNTF_Open(file, FLNTFAccess::Change);
+        for (const Step& step : changed) step(ruz);
+        FLNTF_Close(ruz);
+        EXPECT_TRUE(areas() == expected);
+    }
 }
 
 TEST(RuzJob, KeepsTheTablesOfScreensAndOfWhatLiesBesideThem) {

@@ -253,7 +253,7 @@ std::int32_t FLNTF_CalcLayeredTracksToEngrave(const FLNTFHandle* ruz) {
         return FLNTF_Limited(std::int64_t{FLTypes_EffectiveLayerCount(ruz->params.layer)} *
                              ruz->tracksToEngrave);
     return SumOfTracks(*ruz, [=](const FLNTFArea& area) {
-        if (ruz->writable && area.asStored) return 1; // each copy for itself
+        if (area.asStored) return 1; // each copy for itself
         if (!area.IsFirstLayer) return 0;
         return area.Layers.layerCount > 0 ? FLTypes_EffectiveLayerCount(area.Layers) : 1;
     });

@@ -143,6 +143,7 @@ struct FLNTFArea {
     bool IsFirstLayer = true; // FALSE for a copy made for a later layer
     std::int32_t layerNumber = 0;
     bool imageMirrorX = false;
+    bool isCopy = false;   // made by a save, for a layer or an extra pass
     bool asStored = false; // nobody has changed it or its layers since it was read: a save leaves it alone
 };
 void Free(FLNTFArea* area) noexcept;

@@ -3,6 +3,7 @@
 #include "production/FLDirs.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 
 namespace {
@@ -24,14 +25,14 @@ bool ReadyForArea(const FLNTFHandle* ruz) {
 
 // Takes the copies for layers back before an area is added or changed. In a batch other jobs keep theirs, as
 // its file doesn't tell what they were made of.
-void TakeLayersBack(FLNTFHandle& ruz, std::int32_t jobId) {
-    if (!FLNTF_IsExpanded(ruz)) return;
+void TakeLayersBack(FLNTFHandle& ruz, std::optional<std::int32_t> jobId) {
+    if (!ruz.expanded) return;
     bool copies = FLNTF_IsPlain(ruz);
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
         FLNTFArea* area = FLNTF_AreaAt(ruz, i);
         if (!area) continue;
-        if (area->jobId == jobId) area->asStored = false;
-        copies |= !area->asStored && (area->layerNumber > 0 || !area->IsFirstLayer);
+        if (!jobId || area->jobId == jobId) area->asStored = false;
+        copies |= !area->asStored && area->isCopy;
     }
     if (copies) FLNTF_ResetLayerRepeats(&ruz); // not for each new area beside jobs that keep theirs
 }
@@ -242,6 +243,7 @@ void FLNTF_ResetQGFsAndAreas(FLNTFHandle* ruz) {
     ruz->areaDirOffset = FLNTF_headerSize;
     ruz->engraveKindSet = {};
     ruz->engravingWidth = 0;
+    ruz->expanded = false;
     ruz->modified = true;
 }
 
@@ -254,9 +256,13 @@ void FLNTF_SetCurrentAreaWidth(FLNTFHandle* ruz, double width) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
     FLNTFArea* area = FLNTF_AreaAt(*ruz, ruz->areaCount);
-    if (area) TakeLayersBack(*ruz, area->jobId); // the width is that of all layers
-    area = FLNTF_AreaAt(*ruz, ruz->areaCount);
     if (!area) return;
+    // The width is that of the area in all layers. A single pass of a batch can stay, if it isn't mirrored.
+    if (FLNTF_IsPlain(*ruz) || !area->IsFirstLayer || area->imageMirrorX) {
+        TakeLayersBack(*ruz, area->jobId);
+        area = FLNTF_AreaAt(*ruz, ruz->areaCount);
+        if (!area) return;
+    }
     area->params.width = width * areaUnits;
     ruz->modified = true;
 }
@@ -293,6 +299,7 @@ void FLNTF_SetAllAreaOptions(FLNTFHandle* ruz, const FLNTFAreaOptions& options) 
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
     if (!ruz->areaDir) return FLNTF_Error(ntfNoHandle);
+    TakeLayersBack(*ruz, std::nullopt); // of all jobs
     for (std::int32_t i = 1; i <= ruz->areaCount; ++i) FLNTF_SetAreaOpts(ruz, FLNTF_AreaAt(*ruz, i), options);
     ruz->modified = true;
 }
@@ -301,6 +308,8 @@ void FLNTF_SetAreaOptions(FLNTFHandle* ruz, std::int32_t jobId, const FLNTFAreaO
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (jobId < 0 || !ruz->writable) return;
     if (!ruz->areaDir) return FLNTF_Error(ntfNoHandle);
+    if (FLNTF_GetJobIdAreaRange(ruz, jobId).last == 0) return;
+    TakeLayersBack(*ruz, jobId);      // the last area isn't the last copy
     FLNTFAreaOptions inner = options; // what happens once for the whole job is set below
     inner.interruptMode = FLInterruptMode::Off;
     inner.cleanExhauster = false;

@@ -262,42 +262,6 @@ bool DecodeArea(BytesIn entry, FLNTFHandle& ruz, Owned<FLNTFArea>& slot) {
     return true;
 }
 
-// Under the name of its ".ruz" a batch looks like any other job, but its areas have layers of their own.
-bool IsBatch(const FLNTFHandle& ruz) {
-    bool later = false; // the first layers of other jobs all stand in front
-    return FLNTF_IsPlain(ruz) && ruz.areaCount > ruz.unlayeredAreaCount &&
-           FLNTF_AnyArea(ruz, [&](const FLNTFArea& area) {
-               later |= !area.IsFirstLayer;
-               const std::int32_t layers = area.Layers.layerCount;
-               return (later && area.IsFirstLayer) || (layers > 0 && layers != ruz.params.layer.layerCount);
-           });
-}
-
-// What an area's table was made of is stored with the table only. The job's gradation is taken to be that of
-// the first area that can have one. Where any area has none, the job has none: the area would get it.
-void RestoreTableParams(FLNTFHandle& ruz) {
-    Text<textSize>& common = ruz.params.LaserGradation;
-    bool graded = false;
-    const auto tables = static_cast<std::int32_t>(ruz.lutDir->size());
-    for (std::int32_t i = 1; i <= ruz.areaCount; ++i) {
-        FLNTFArea* area = FLNTF_AreaAt(ruz, i);
-        if (!area || area->LutEntry < 1 || area->LutEntry > tables) continue;
-        const FLNTFLutEntry& table = (*ruz.lutDir)[static_cast<std::size_t>(area->LutEntry) - 1];
-        if (area->params.engraveKindSet.has(FLEngraveKind::LayeredScreen)) {
-            area->layerNumber = static_cast<std::int32_t>(std::ranges::count(table.Lut, 255));
-            area->params.LayeredScreenLayers = std::max(area->params.LayeredScreenLayers, 1);
-            continue;
-        }
-        area->IntensityRange = table.params.IntensityRange;
-        area->params.Gradation = table.params.Gradation;
-        if (!graded || area->params.Gradation.empty()) common = area->params.Gradation;
-        graded = true;
-    }
-    for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
-        if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->params.Gradation == common)
-            area->params.Gradation = {};
-}
-
 } // namespace
 
 std::size_t FLNTF_AnnouncedSize(BytesIn begin) {
@@ -345,41 +309,20 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
 
     params.HelixCompensation = DecodeCompensation(forms.helixCompensation);
     params.brush.slowBrushing = forms.slowBrushing;
-    // The areas of a batch, which tell its layers, are still to be read.
-    const bool layers = FLNTF_HasLayers(ruz) || (ruz->writable && ruz->batch && params.layer.layerCount > 0);
-    (layers ? params.layer.extraPassBrushMode : params.brush.brushMode) = forms.brushMode;
+    (FLNTF_HasLayers(ruz) ? params.layer.extraPassBrushMode : params.brush.brushMode) = forms.brushMode;
     if (std::abs(params.ScaleX) < 1e-7) params.ScaleX = 1.0;
     if (ruz->unlayeredAreaCount < 1 || ruz->unlayeredAreaCount > ruz->areaCount)
         ruz->unlayeredAreaCount = ruz->areaCount;
     if (params.layer.firstLayer < 1) params.layer.firstLayer = 1;
     if (params.layer.lastLayer < 1) params.layer.lastLayer = params.layer.layerCount;
     params.AreaInterruptMode = FLInterruptMode::Off;
+    params.LaserGradation = {};
 
-    if (ruz->areaDirOffset > 0) {
-        if (!FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
-        if (ruz->writable && IsBatch(*ruz)) ruz->batch = true;
-        // Where tables are missing, nobody has put the job in order yet: its layers may be missing, too.
-        const bool inOrder = ruz->lutDirOffset > 0 || !FLNTF_UseLutDir(ruz);
-        // Not every file numbers its layers, and without a number a single pass looks like an area without
-        // layers.
-        const bool onePass = ruz->writable && FLNTF_IsPlain(*ruz) && FLNTF_HasLayers(ruz) &&
-                             ruz->areaCount == ruz->unlayeredAreaCount;
-        for (std::int32_t i = 1; i <= ruz->areaCount; ++i) {
-            FLNTFArea* area = FLNTF_AreaAt(*ruz, i);
-            if (!area) continue;
-            area->asStored = inOrder;
-            if (onePass && area->Layers.layerCount > 0) area->layerNumber = params.layer.firstLayer;
-        }
-    } else if (ruz->writable && ruz->areaCount == 0) {
-        ruz->areaDir = FLNTF_CreateAreaDir(); // an empty job can still be filled
-    }
+    if (ruz->areaDirOffset > 0 && !FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
+    if (ruz->lutDirOffset > 0 && !FLNTF_ReadLutDir(ruz, stream)) return fail(ntfReadError);
+    if (ruz->writable) FLNTF_Restore(*ruz);
     ruz->tracksToEngrave = forms.tracks;
     ruz->tracksToEngrave = FLNTF_CalcUnlayeredTracksToEngrave(ruz);
-    params.LaserGradation = {};
-    if (ruz->lutDirOffset > 0) {
-        if (!FLNTF_ReadLutDir(ruz, stream)) return fail(ntfReadError);
-        if (ruz->writable) RestoreTableParams(*ruz);
-    }
     ruz->modified = false;
     return true;
 }
@@ -422,7 +365,7 @@ bool FLNTF_WriteHeader(FLNTFHandle* ruz, OutputStream* stream) {
         FLNTF_Error(ntfNoHandle);
         return false;
     }
-    const bool areas = ruz->areaDir && FLNTF_UseAreaDir(ruz);
+    const bool areas = ruz->areaDir && FLNTF_HasAreaDirectory(ruz);
     const std::size_t directories = FLNTF_headerSize + (areas ? FLNTF_AreaDirSize(ruz) : 0);
     ruz->areaDirOffset = areas ? FLNTF_headerSize : 0;
     ruz->lutDirOffset = ruz->lutDir ? static_cast<std::int32_t>(directories) : 0;

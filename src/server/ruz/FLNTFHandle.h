@@ -29,6 +29,7 @@ struct FLNTFHandle {
     double engravingWidth = 0; // the largest right edge of an area
     bool modified = false;
     bool batch = false;
+    bool expanded = false; // some of its areas are copies for layers
     std::int32_t currentJobId = 0;
     std::unique_ptr<FLNTFAreaDir> areaDir; // null without a directory
     std::unique_ptr<std::vector<FLNTFLutEntry>> lutDir;
@@ -41,7 +42,6 @@ void FLNTF_Error(FLNTFError code); // sets FLNTF_error and raises
 // A job whose areas all have the job's own layers. Those of a batch or of layered screens have each their
 // own.
 bool FLNTF_IsPlain(const FLNTFHandle& ruz);
-bool FLNTF_IsExpanded(const FLNTFHandle& ruz); // its areas are the copies for the layers
 FLNTFArea* FLNTF_AreaAt(const FLNTFHandle& ruz, std::int32_t areaNumber); // null for an empty slot, too
 
 template <class Test> bool FLNTF_AnyArea(const FLNTFHandle& ruz, Test test) {
@@ -68,3 +68,6 @@ bool FLNTF_ReadAreaDir(FLNTFHandle* ruz, InputStream* stream);
 bool FLNTF_WriteAreaDir(FLNTFHandle* ruz, OutputStream* stream);
 bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream);
 bool FLNTF_WriteLutDir(FLNTFHandle* ruz, OutputStream* stream);
+
+// Gives a job that was read for changes what it had when it was saved, as far as its file tells.
+void FLNTF_Restore(FLNTFHandle& ruz);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -65,6 +66,7 @@ public:
         if (count_ == 0 && defined > 0) return Fail(message, 104);
         ruz_.areaDir = std::move(areas_);
         ruz_.areaCount = count_;
+        ruz_.expanded = true;
         ruz_.unlayeredAreaCount = defined; // empty slots are gone
         return true;
     }
@@ -89,6 +91,7 @@ private:
             if (!last) return;
             last->IntensityRange = pass.range;
             last->imageMirrorX = pass.mirror;
+            last->isCopy = true;
             last->asStored = false;
             last->params.mirrorX = pass.mirror != ruz_.params.MirrorX;
             last->IsFirstLayer = pass.firstLayer;
@@ -164,14 +167,6 @@ void RestoreInterrupts(FLNTFHandle& ruz) {
 
 } // namespace
 
-bool FLNTF_IsExpanded(const FLNTFHandle& ruz) {
-    // A single layer has no more copies than there are areas.
-    return ruz.areaCount > ruz.unlayeredAreaCount ||
-           (FLNTF_HasLayers(&ruz) && FLNTF_AnyArea(ruz, [](const FLNTFArea& area) {
-                return area.layerNumber > 0 || area.IntensityRange != FLNTFRange{};
-            }));
-}
-
 bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
     message.set("");
     if (!ruz) return Fail(message, 101);
@@ -210,6 +205,7 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
 
 void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     if (!ruz || !ruz->writable) return;
+    ruz->expanded = false;
     if (!ruz->areaDir) {
         ruz->areaCount = ruz->unlayeredAreaCount;
         return;
@@ -238,9 +234,12 @@ void FLNTF_ResetLayerRepeats(FLNTFHandle* ruz) {
     for (std::size_t i = 0; i < count; ++i) {
         FLNTFArea& area = *(*areas)[i];
         ruz->unlayeredAreaCount += plain || area.IsFirstLayer;
-        if (stays(area)) continue;
+        if (stays(area)) {
+            ruz->expanded |= area.isCopy;
+            continue;
+        }
         area.asStored = false;
-        if (!plain && area.layerNumber == 0 && area.Layers.layerCount < 1) continue; // it was no copy
+        if (!std::exchange(area.isCopy, false)) continue;
         FLNTF_InitRange(area.IntensityRange);
         area.layerNumber = 0;
         area.params.mirrorX = ruz->params.MirrorX;

@@ -37,17 +37,16 @@ void FLNTF_SetParams(FLNTFHandle* ruz, const FLNTFParams& params) {
     if (!ruz) return FLNTF_Error(ntfNoHandle);
     if (!ruz->writable) return;
     const FLNTFParams& old = ruz->params;
-    const bool expanded = FLNTF_IsExpanded(*ruz); // the copies don't depend on inversion and brush
+    // Copies for layers don't depend on inversion and brush.
     const bool sameForAreas =
         FLTypes_EqualLayerParams(params.layer, old.layer) && params.MirrorX == old.MirrorX &&
-        (expanded || (params.NotInverse == old.NotInverse && params.brush.brushMode == old.brush.brushMode));
+        (ruz->expanded ||
+         (params.NotInverse == old.NotInverse && params.brush.brushMode == old.brush.brushMode));
     if (!sameForAreas && !ruz->batch) // those of a batch have their own
         for (std::int32_t i = 1; i <= ruz->areaCount; ++i)
             if (FLNTFArea* area = FLNTF_AreaAt(*ruz, i)) area->asStored = false;
     ruz->params = params;
     ruz->modified = true;
-    // Without layers nothing else would tell that the areas are still those of a single one.
-    if (expanded && !FLNTF_HasLayers(ruz)) FLNTF_ResetLayerRepeats(ruz);
     if (!ruz->engraveKindSet.has(FLEngraveKind::LayeredScreen)) return;
     FLLayerParams& layer = ruz->params.layer;
     layer.firstLayer = 1;

@@ -17,7 +17,7 @@ constexpr std::uint32_t everybody = 0666; // several users of a site work on the
 bool Normalize(FLNTFHandle& ruz, TextOut message) {
     const auto stored = [](const FLNTFArea& area) { return area.asStored; };
     if (!FLNTF_AnyArea(ruz, stored) || FLNTF_AnyArea(ruz, std::not_fn(stored))) {
-        if (FLNTF_IsExpanded(ruz)) FLNTF_ResetLayerRepeats(&ruz);
+        if (ruz.expanded) FLNTF_ResetLayerRepeats(&ruz);
         if (FLNTF_HasLayers(&ruz) && !FLNTF_SetLayerRepeats(&ruz, message)) return false;
     }
     ruz.lutDir = nullptr;
