@@ -24,17 +24,24 @@ std::string_view OwnCompanion(std::string_view suffix) {
     return SImage_TiffITct(suffix) ? ".vct" : SImage_TiffITlw(suffix) ? ".vlw" : SIsuffix_SkipSuffix(suffix);
 }
 
+// One name, however its directory is written? Two hard links of a file have two.
+bool IsSameName(std::string_view a, std::string_view b) {
+    std::string wholeA, wholeB;
+    return DirAcces_RealPath(a, wholeA) && DirAcces_RealPath(b, wholeB) && wholeA == wholeB;
+}
+
 void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
     const bool replaces = !target.empty() && DirAcces_Access(target, AccessMode::Exists);
     operation(name, target);
     const bool done = DirAcces_dirError == dirNone && SImage_RemoveSkipList(target);
     SMetaImg_imgError = done ? imgNone : imgNoDriver;
     if (!done) return;
-    if (replaces) // the older image's companions go, also where the new one has none
-        SMetaImg_FileOpOnAdditionalFiles(name, target, [](std::string_view from, std::string_view to) {
-            if (!DirAcces_FilesEqual(from, to)) DirAcces_Remove(to);
-        });
-    SMetaImg_FileOpOnAdditionalFiles(name, target, operation);
+    SMetaImg_FileOpOnAdditionalFiles(name, target, [&](std::string_view from, std::string_view to) {
+        // The older image's companions go: all when it is replaced, else those in the way of the new one's.
+        const bool goes = replaces || DirAcces_Access(from, AccessMode::Exists);
+        if (!target.empty() && goes && !IsSameName(from, to)) DirAcces_Remove(to);
+        operation(from, to);
+    });
 }
 
 Owned<SRegExpr> FineNames() {

@@ -1,5 +1,6 @@
 #include "base/messages/Messages.h"
 #include "image/overviews/SMetaImg.h"
+#include "production/FLDirs.h"
 #include "support/Files.h"
 
 #include <gtest/gtest.h>
@@ -11,14 +12,21 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Each file holds the name that it was made with.
+// Each file holds the name that it was made with: "b.tif=a.tif" was "a.tif".
 using Files = std::map<std::string, std::string>;
+
+Files Named(std::string_view names) {
+    Files files;
+    std::istringstream words{std::string(names)};
+    for (std::string word; words >> word;)
+        files[word.substr(0, word.find('='))] = word.substr(word.find('=') + 1);
+    return files;
+}
 
 Files Make(std::string_view names) {
     for (const auto& entry : fs::directory_iterator(".")) fs::remove(entry);
-    Files files;
-    std::istringstream words{std::string(names)};
-    for (std::string name; words >> name;) WriteFile(name, files[name] = name);
+    const Files files = Named(names);
+    for (const auto& [name, text] : files) WriteFile(name, text);
     return files;
 }
 
@@ -28,6 +36,21 @@ Files Present() {
         files[entry.path().filename()] = ReadFile(entry.path());
     return files;
 }
+
+// Both families that carry an image's companions along.
+using Operation = bool (*)(const std::string& source, const std::string& target);
+
+template <auto operation> bool Data(const std::string& source, const std::string& target) {
+    return operation(source, target, true);
+}
+template <auto operation> bool Meta(const std::string& source, const std::string& target) {
+    operation(source, target);
+    return SMetaImg_imgError == imgNone;
+}
+
+const std::vector<Operation> copies{Data<FLDirs_CopyImage>, Meta<SMetaImg_Copy>},
+    links{Data<FLDirs_LinkImage>, Meta<SMetaImg_Link>},
+    renames{Data<FLDirs_MoveImage>, Meta<SMetaImg_Move>, Meta<SMetaImg_Rename>};
 
 } // namespace
 
@@ -81,7 +104,7 @@ TEST(Companions, OfAReplacedImageGo) {
         EXPECT_EQ(files, (Files{{"b.qif", "a.qif"}, {"b.PXf", "a.PXf"}, {"b.QHf", "b.QHf"}}));
     }
     const Files shared = Make("a.tif a.ct a.QIt a.qof");
-    SMetaImg_Copy("a.tif", "a.ct");
+    SMetaImg_Copy("a.tif", "./a.ct");
     EXPECT_EQ(Present().size(), shared.size());
 }
 
@@ -161,4 +184,31 @@ TEST(Companions, AreNoFineImages) {
         EXPECT_TRUE(SMetaImg_IsFineSuffix(name)) << name;
     for (const char* name : {"a.QIf", "a.PXf", "a.k5v", "a.qof", "a"})
         EXPECT_FALSE(SMetaImg_IsFineSuffix(name)) << name;
+}
+
+TEST(Companions, InksComeWithTheirImage) {
+    const struct {
+        std::vector<Operation> operations;
+        std::vector<std::string> images; // "a" becomes "b", one after the other
+        const char *before, *after;
+    } cases[] = {
+        {renames, {".tif"}, "a.tif a.QKt b.QKt", "b.tif=a.tif b.QKt=a.QKt"},
+        {renames, {".tif"}, "a.tif b.ct b.QKt", "b.tif=a.tif b.ct b.QKt"},
+        {links, {".tif"}, "a.tif a.QKt b.QKt", "a.tif a.QKt b.tif=a.tif b.QKt=a.QKt"},
+        {copies, {".tif"}, "a.tif a.QKt b.QKt", "a.tif a.QKt b.tif=a.tif b.QKt=a.QKt"},
+    };
+    for (const auto& [operations, images, before, after] : cases) {
+        for (std::size_t i = 0; i < operations.size(); ++i) {
+            Make(before);
+            const ErrorLevel level;
+            for (const std::string& suffix : images) EXPECT_TRUE(operations[i]("a" + suffix, "b" + suffix));
+            EXPECT_EQ(Present(), Named(after)) << images[0] << " of " << before << ", " << i;
+        }
+    }
+    for (const Operation operation : renames) {
+        Make("a.tif a.QKt");
+        fs::create_hard_link("a.QKt", "b.QKt");
+        EXPECT_TRUE(operation("a.tif", "b.tif"));
+        EXPECT_EQ(Present(), Named("b.tif=a.tif b.QKt=a.QKt"));
+    }
 }
