@@ -6,6 +6,7 @@
 #include "base/texts/StringOp.h"
 #include "colour/SColSepa.h"
 #include "image/overviews/SIsuffix.h"
+#include "image/overviews/SMetaImg.h"
 #include "production/FLTypes.h"
 
 #include <algorithm>
@@ -361,7 +362,10 @@ bool FLDirs_LinkImage(std::string_view source, std::string_view destination, boo
 }
 
 bool FLDirs_MoveImage(std::string_view source, std::string_view destination, bool withQhf) {
-    return FLDirs_ImageFileOp(source, destination, withQhf, DirAcces_MoveFile);
+    const std::string shared = SMetaImg_SharedInks(source); // a copy goes along
+    return FLDirs_ImageFileOp(source, destination, withQhf, [&](std::string_view from, std::string_view to) {
+        return from == shared ? DirAcces_CopyFile(from, to) : DirAcces_MoveFile(from, to);
+    });
 }
 
 bool FLDirs_CopyImage(std::string_view source, std::string_view destination, bool withQhf) {
@@ -376,13 +380,20 @@ bool FLDirs_RemoveImage(std::string_view image, bool withQhf) {
 
 bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, bool withQhf,
                         FunctionRef<bool(std::string_view, std::string_view)> operation) {
-    const std::string own(SFilMisc_SuffixOf(source));
+    const std::string own(SFilMisc_SuffixOf(source)), target = WithSuffix(destination, own);
+    const bool arrives = DirAcces_Access(source, AccessMode::Exists) && !DirAcces_FilesEqual(source, target);
+    const bool replaces = arrives && DirAcces_Access(target, AccessMode::Exists);
+
     std::vector<std::string> companions(withQhf ? 4 : 3);
     SIsuffix_OvwSuffix(own, false, companions[0]);
     SIsuffix_OvwSuffix(own, true, companions[1]);
     SIsuffix_QksSuffix(own, companions[2]);
     if (withQhf) SIsuffix_QhfSuffix(own, companions[3]);
-    companions.emplace_back(SFilMisc_SuffixOf(SColSepa_MakeQKSname(source))); // where its inks are kept
+    // Inks that another image uses, too, stay, and so does a link to them. Without an image none go along.
+    const std::string inks(SFilMisc_SuffixOf(SColSepa_MakeQKSname(source)));
+    const std::string shared = SMetaImg_SharedInks(source);
+    if (shared.empty() || (arrives && !DirAcces_FilesEqual(shared, WithSuffix(destination, inks))))
+        companions.push_back(inks);
     const std::string_view skipList = SIsuffix_SkipSuffix(own);
     if (!skipList.empty()) companions.emplace_back(skipList);
     std::erase(companions, own);
@@ -393,15 +404,14 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
         if (operation(file, WithSuffix(destination, suffix))) return true;
         return DirAcces_dirError == dirNotFound && !DirAcces_Access(file, AccessMode::Exists);
     };
-    const std::string target = WithSuffix(destination, own);
-    const bool arrives = DirAcces_Access(source, AccessMode::Exists) && !DirAcces_FilesEqual(source, target);
-    const bool replaces = arrives && DirAcces_Access(target, AccessMode::Exists);
     // Where no older image stands, what the new one lacks may be another's: "a.vct" shares those of "a.ct".
     // Only the list of skipped rows can't.
+    const std::string othersInks = replaces ? SMetaImg_SharedInks(target) : "";
     const auto makeRoom = [&](const std::string& suffix) {
-        const bool needed =
-            replaces || suffix == skipList || DirAcces_Access(WithSuffix(source, suffix), AccessMode::Exists);
-        return !needed || DirAcces_RemoveFile(WithSuffix(destination, suffix));
+        const std::string older = WithSuffix(destination, suffix);
+        const bool needed = (replaces && older != othersInks) || suffix == skipList ||
+                            DirAcces_Access(WithSuffix(source, suffix), AccessMode::Exists);
+        return !needed || DirAcces_RemoveFile(older);
     };
     return carry(own) && (!arrives || std::ranges::all_of(companions, makeRoom)) &&
            std::ranges::all_of(companions, carry);

@@ -157,8 +157,8 @@ void FLDirs_TouchStamp(std::string_view path);
 void FLDirs_TouchLastEngravingStamp(std::string_view file); // in that file's directory
 
 // An image with its overviews, its separations, its list of skipped rows and, if asked for, its data of high
-// resolution. The destination takes the source's suffix, and loses what an older image has left there. A
-// source that is missing is no failure.
+// resolution. The destination takes the source's suffix, and loses what an older image has left there. Inks
+// that another image uses, too, stay, and who moves takes a copy. A source that is missing is no failure.
 bool FLDirs_LinkImage(std::string_view source, std::string_view destination, bool withQhf);
 bool FLDirs_MoveImage(std::string_view source, std::string_view destination, bool withQhf);
 bool FLDirs_CopyImage(std::string_view source, std::string_view destination, bool withQhf);

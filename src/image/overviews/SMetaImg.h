@@ -80,8 +80,8 @@ Owned<SImage> SMetaImg_Lookup(std::string_view name, std::string_view alternativ
 // ---- An image with its companions -----------------------------------------------------------------------
 
 // These are its overview, thumbnail, separations, job ticket and outline, and one more for some formats.
-// Those of an image that is replaced go. Only a failure on the image itself, or on an older list of skipped
-// rows, counts; then they are left alone.
+// Those of an image that is replaced go, but for inks that another one uses, too. Only a failure on the image
+// itself, or on an older list of skipped rows, counts; then they are left alone.
 void SMetaImg_Remove(std::string_view name, std::string_view options);
 void SMetaImg_Rename(std::string_view name, std::string_view newName);
 void SMetaImg_Move(std::string_view name, std::string_view newName);
@@ -93,6 +93,10 @@ void SMetaImg_ChMod(std::string_view name, std::uint32_t mode);
 using SMetaImgFileOp = FunctionRef<void(std::string_view source, std::string_view target)>;
 void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view target,
                                       SMetaImgFileOp operation);
+
+// The file of an image's inks while another image uses it, too, as "a.ct" does that of "a.tif"; else empty.
+// It has to stay when the image goes. Overviews and other companions are no such images.
+std::string SMetaImg_SharedInks(std::string_view image);
 
 bool SMetaImg_IsFineSuffix(std::string_view name); // is it of a supported format?
 bool SMetaImg_Tiff(std::string_view suffix);

@@ -30,17 +30,21 @@ bool IsSameName(std::string_view a, std::string_view b) {
     return DirAcces_RealPath(a, wholeA) && DirAcces_RealPath(b, wholeB) && wholeA == wholeB;
 }
 
-void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation) {
+// Inks that another image uses, too, stay, and a copy goes along.
+void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operation,
+           std::string_view shared = "") {
     const bool replaces = !target.empty() && DirAcces_Access(target, AccessMode::Exists);
+    const std::string others = replaces ? SMetaImg_SharedInks(target) : "";
     operation(name, target);
     const bool done = DirAcces_dirError == dirNone && SImage_RemoveSkipList(target);
     SMetaImg_imgError = done ? imgNone : imgNoDriver;
     if (!done) return;
     SMetaImg_FileOpOnAdditionalFiles(name, target, [&](std::string_view from, std::string_view to) {
+        if (from == shared && DirAcces_FilesEqual(from, to)) return; // a link to them stays one
         // The older image's companions go: all when it is replaced, else those in the way of the new one's.
-        const bool goes = replaces || DirAcces_Access(from, AccessMode::Exists);
+        const bool goes = (replaces && to != others) || DirAcces_Access(from, AccessMode::Exists);
         if (!target.empty() && goes && !IsSameName(from, to)) DirAcces_Remove(to);
-        operation(from, to);
+        from == shared ? DirAcces_Copy(from, to) : operation(from, to);
     });
 }
 
@@ -80,19 +84,39 @@ void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view ta
         apply(std::string(suffix) + ".xml", std::string(targetSuffix) + ".xml");
 }
 
+std::string SMetaImg_SharedInks(std::string_view image) {
+    const std::string path = SColSepa_MakeQKSname(image);
+    if (!DirAcces_Access(path, AccessMode::Exists)) return "";
+    std::string directory, own, inks, companions;
+    DirAcces_ExcludePath(image, directory, own);
+    DirAcces_ExcludePath(path, directory, inks);
+    SIsuffix_GetAllSufficesRegExp(companions);
+    const Owned<SRegExpr> companion = SRegExpr_Create(companions);
+    const std::string stem = inks.substr(0, inks.rfind('.')); // tells most files apart at once
+    const ErrorLevel level;
+    const Owned<DirType> entries = DirAcces_OpenDir(directory.empty() ? "." : directory);
+    for (std::string other; DirAcces_GetDirEntryName(entries, other);)
+        if (other.starts_with(stem) && other != own && SColSepa_MakeQKSname(other) == inks &&
+            !SRegExpr_Match(companion, other) && SImage_FormatOfName(other) != SImageFormatCode::None)
+            return path;
+    return "";
+}
+
 void SMetaImg_Remove(std::string_view name, std::string_view options) {
     const SMetaImgPassing passing;
-    SMetaImg_FileOpOnAdditionalFiles(name, "",
-                                     [](std::string_view file, std::string_view) { DirAcces_Remove(file); });
+    const std::string shared = SMetaImg_SharedInks(name);
+    SMetaImg_FileOpOnAdditionalFiles(name, "", [&](std::string_view file, std::string_view) {
+        if (file != shared) DirAcces_Remove(file);
+    });
     SFImage_Remove(name, options);
 }
 
 void SMetaImg_Rename(std::string_view name, std::string_view newName) {
-    OnAll(name, newName, DirAcces_Rename);
+    OnAll(name, newName, DirAcces_Rename, SMetaImg_SharedInks(name));
 }
 
 void SMetaImg_Move(std::string_view name, std::string_view newName) {
-    OnAll(name, newName, DirAcces_Move);
+    OnAll(name, newName, DirAcces_Move, SMetaImg_SharedInks(name));
 }
 
 void SMetaImg_Copy(std::string_view name, std::string_view newName) {

@@ -47,10 +47,18 @@ template <auto operation> bool Meta(const std::string& source, const std::string
     operation(source, target);
     return SMetaImg_imgError == imgNone;
 }
+bool RemoveData(const std::string& image, const std::string&) {
+    return FLDirs_RemoveImage(image, true);
+}
+bool RemoveMeta(const std::string& image, const std::string&) {
+    SMetaImg_Remove(image, "");
+    return SMetaImg_imgError == imgNone;
+}
 
 const std::vector<Operation> copies{Data<FLDirs_CopyImage>, Meta<SMetaImg_Copy>},
-    links{Data<FLDirs_LinkImage>, Meta<SMetaImg_Link>},
-    renames{Data<FLDirs_MoveImage>, Meta<SMetaImg_Move>, Meta<SMetaImg_Rename>};
+    links{Data<FLDirs_LinkImage>, Meta<SMetaImg_Link>}, moves{Data<FLDirs_MoveImage>, Meta<SMetaImg_Move>},
+    renames{Data<FLDirs_MoveImage>, Meta<SMetaImg_Move>, Meta<SMetaImg_Rename>},
+    removes{RemoveData, RemoveMeta};
 
 } // namespace
 
@@ -186,16 +194,41 @@ TEST(Companions, AreNoFineImages) {
         EXPECT_FALSE(SMetaImg_IsFineSuffix(name)) << name;
 }
 
-TEST(Companions, InksComeWithTheirImage) {
+// "a.tif" and "a.ct" have the same, "a.QKt".
+TEST(Companions, InksStayForAnotherImageAndGoWithTheirOwn) {
+    WriteFile("imgExtern.cfg", ".jpg:By a site's converters:\\.(jpg|png)$:cat:cat:cat:cat");
+    ASSERT_NE(SImage_FormatOfName("a.jpg"), SImageFormatCode::None); // reads it, once
     const struct {
         std::vector<Operation> operations;
         std::vector<std::string> images; // "a" becomes "b", one after the other
         const char *before, *after;
     } cases[] = {
+        {removes, {".tif"}, "a.tif a.ct a.QKt", "a.ct a.QKt"},
+        {removes, {".tif", ".ct"}, "a.tif a.ct a.QKt", ""},
+        {removes, {".Ct"}, "a.Ct a.TIFF a.QKt", "a.TIFF a.QKt"},
+        {removes, {".eps"}, "a.eps a.ldf a.QKu", "a.ldf a.QKu"},
+        {removes, {".rc1"}, "a.rc1 a.rc2 a.QKu", "a.rc2 a.QKu"},
+        {removes, {".jpg"}, "a.jpg a.png a.QKu", "a.png a.QKu"},
+        {removes, {".QHt"}, "a.QHt a.tif a.QKt", "a.tif a.QKt"},
+        {removes, {".tif"}, "a.tif a.vct a.eps ab.ct a.QKt", "a.vct a.eps ab.ct"},
+        {removes, {".eps"}, "a.eps a.cct a.tif a.txt ab.eps a.QKu", "a.cct a.tif a.txt ab.eps"},
+
+        {renames, {".tif"}, "a.tif a.ct a.QKt", "a.ct a.QKt b.tif=a.tif b.QKt=a.QKt"},
+        {renames, {".tif", ".ct"}, "a.tif a.ct a.QKt", "b.tif=a.tif b.ct=a.ct b.QKt=a.QKt"},
+        {{Data<FLDirs_MoveImage>}, // the other family takes the overview along
+         {".ct", ".vct"},
+         "a.ct a.vct a.QKt b.ct b.vct b.QKt",
+         "b.ct=a.ct b.vct=a.vct b.QKt=a.QKt"},
+        {{Data<FLDirs_MoveImage>}, {".tif"}, "a.ct a.QKt b.tif b.QKt", "a.ct a.QKt b.tif b.QKt"}, // none came
         {renames, {".tif"}, "a.tif a.QKt b.QKt", "b.tif=a.tif b.QKt=a.QKt"},
         {renames, {".tif"}, "a.tif b.ct b.QKt", "b.tif=a.tif b.ct b.QKt"},
         {links, {".tif"}, "a.tif a.QKt b.QKt", "a.tif a.QKt b.tif=a.tif b.QKt=a.QKt"},
         {copies, {".tif"}, "a.tif a.QKt b.QKt", "a.tif a.QKt b.tif=a.tif b.QKt=a.QKt"},
+
+        {moves, {".tif"}, "a.tif b.tif b.ct b.QKt", "b.tif=a.tif b.ct b.QKt"},
+        {moves, {".tif"}, "a.tif b.tif b.vct b.QKt", "b.tif=a.tif b.vct"},
+        {moves, {".ct", ".tif"}, "a.tif a.ct a.QKt b.tif b.ct b.QKt", "b.tif=a.tif b.ct=a.ct b.QKt=a.QKt"},
+        {copies, {".tif"}, "a.tif b.tif b.ct b.QKt", "a.tif b.tif=a.tif b.ct b.QKt"},
     };
     for (const auto& [operations, images, before, after] : cases) {
         for (std::size_t i = 0; i < operations.size(); ++i) {
@@ -205,7 +238,21 @@ TEST(Companions, InksComeWithTheirImage) {
             EXPECT_EQ(Present(), Named(after)) << images[0] << " of " << before << ", " << i;
         }
     }
-    for (const Operation operation : renames) {
+}
+
+TEST(Companions, InksThatStayKeepTheirModeAndLinks) {
+    for (const auto& operations : {renames, removes}) {
+        for (const Operation operation : operations) {
+            Make("a.tif a.QKt b.ct");
+            fs::create_symlink("b.ct", "a.ct");
+            fs::create_hard_link("a.QKt", "b.QKt");
+            fs::permissions("a.QKt", fs::perms(0640));
+            EXPECT_TRUE(operation("a.tif", "b.tif"));
+            EXPECT_TRUE(fs::equivalent("a.QKt", "b.QKt"));
+            EXPECT_EQ(fs::status("a.QKt").permissions(), fs::perms(0640));
+        }
+    }
+    for (const Operation operation : renames) { // nobody else uses them
         Make("a.tif a.QKt");
         fs::create_hard_link("a.QKt", "b.QKt");
         EXPECT_TRUE(operation("a.tif", "b.tif"));
