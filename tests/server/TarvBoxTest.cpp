@@ -268,6 +268,25 @@ TEST_F(Box, FillsABufferAtTheSecondAttempt) {
     EXPECT_TRUE(LastError(box).starts_with("fillNextBuffer() failed: ")) << LastError(box);
 }
 
+// The next stop of an engraving would put them out, without the server's knowledge.
+TEST_F(Box, NoStopIsStillOwedWhenDirectBeamsGoOn) {
+    const Owned<TarvBox> box = Open();
+    emulated_board_fault("delay:0x308:1:700");
+    EXPECT_FALSE(TarvBox_StopEngraving(box)); // the answer comes late
+    Utility_Delay(300);
+    emulated_board_fault("delay:0x605:1:100");
+    EXPECT_TRUE(TarvBox_AxialMove(box, DriveSpeed::Normal, 10));
+    EXPECT_TRUE(TarvBox_EnableDirectAccess(box, true)) << LastError(box);
+    EXPECT_FALSE(TarvBox_HasStopFailed(box));
+    TarvBox_LogDriveRefusals(box);
+    EXPECT_EQ(logged, Texts{}) << "the move is made all the same";
+
+    for (const char* fault : {"refuse:0x308:1:0x8004", "refuse:0x308:2:0x8004"}) emulated_board_fault(fault);
+    EXPECT_FALSE(TarvBox_StopEngraving(box));
+    EXPECT_FALSE(TarvBox_EnableDirectAccess(box, true));
+    EXPECT_TRUE(TarvBox_HasStopFailed(box));
+}
+
 TEST_F(Box, OpensOnlyWhatIsThereAndWellConfigured) {
     Owned<FVmessage> message;
     EXPECT_FALSE(TarvBox_Open(true, "", "", message));

@@ -660,6 +660,13 @@ bool TarvBox_CheckStepperConfig(const FVstepperConfig& config, TextOut reason) {
 // Direct beams.
 
 bool TarvBox_EnableDirectAccess(TarvBox* box, bool enable) {
+    // The board may have carried out a stop that it answered late. Only another one tells, and later it would
+    // put out these beams.
+    if (enable && TarvBox_HasStopFailed(box)) {
+        AxialStatus ignored;
+        TarvBox_GetAxialStatus(box, StatusReading::Fresh, ignored); // a stop overtakes moves that still wait
+        if (!TarvBox_StopEngraving(box)) return false;
+    }
     return Command(
         box, "enableDirectAccess",
         [=](TarvDeviceHandle board, bool* ok) { tarv_enableDirectAccess(board, enable, ok); },
