@@ -13,6 +13,8 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <optional>
+#include <tuple>
 
 namespace {
 
@@ -135,10 +137,10 @@ bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
             continue;
         }
         Component& component = contone ? page.contone : page.linework;
-        if (component.image && !component.preview) {
-            if (preview) continue;
-            component.second = name;
-        }
+        const bool another = component.image && !component.preview;
+        if (another && preview) continue;
+        const auto shown = [&] { return std::tuple(component.image->name, component.x, component.y); };
+        const auto former = another ? std::optional(shown()) : std::nullopt;
         component.preview = preview;
         const TitImage stated = STitHDR_ImageOf(tags);
         if (stated.xRes == 0 || stated.yRes == 0) return Fail(NoPage, page.name);
@@ -148,6 +150,7 @@ bool OpenComponents(STitFP& page, TitReader& file, bool dump) {
         const Placement placement = STitPlace_Of(tags, page.output, ImageOf(*component.image));
         component.x = static_cast<std::int32_t>(placement.x);
         component.y = static_cast<std::int32_t>(placement.y);
+        if (former && former != shown()) component.second = name; // else it is the same once more
     }
     return !file.damaged || Fail(NoPage, page.name); // it would lack a component, and nobody would know
 }

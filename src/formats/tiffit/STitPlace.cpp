@@ -60,12 +60,19 @@ TitImage STitPlace_AtResolution(TitImage image, double xRes, double yRes) {
 }
 
 Placement STitPlace_Of(const TitTagList& component, const TitImage& page, const TitImage& image) {
-    const TitImage stated = STitHDR_ImageOf(component);
+    // Resolutions may only be written otherwise.
+    const auto same = [](double a, double b) { return std::abs(a / b - 1) <= 1e-5; };
+    TitImage stated = STitHDR_ImageOf(component);
+    // A number without a unit counts lines per inch, or per cm where the file has so many of those.
+    if (!STitHDR_SearchTag(component, TIFFTAG_RESOLUTIONUNIT) &&
+        (same(stated.xRes * Tiff_cmPerInch, image.xRes) || same(stated.yRes * Tiff_cmPerInch, image.yRes))) {
+        stated.xRes *= Tiff_cmPerInch;
+        stated.yRes *= Tiff_cmPerInch;
+    }
     const TitImage scaled = STitPlace_AtResolution(stated, image.xRes, image.yRes);
     const auto offset = [&](std::uint16_t position, std::uint16_t resolution, double then, double now) {
         const double pixels = STitHDR_Value(component, position) * STitHDR_Value(component, resolution);
-        const bool changed = then > 0 && std::abs(now / then - 1) > 1e-5; // not only written otherwise
-        return STitPlace_Round(changed ? pixels * now / then : pixels);
+        return STitPlace_Round(then > 0 && !same(now, then) ? pixels * now / then : pixels);
     };
     const double across = page.width / page.xRes * image.xRes, down = page.height / page.yRes * image.yRes;
     Placement placement{STitPlace_Round(across),

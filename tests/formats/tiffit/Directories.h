@@ -34,6 +34,7 @@ struct Placed {
     std::string file;
     double x, y; // cm from the top left
     std::string called = file;
+    bool hasUnit = true;
 };
 
 // Its size is in cm.
@@ -44,6 +45,8 @@ inline void WritePage(const std::string& name, double width, double height,
     STitHDR_AddShortOrLongTag(directories[0], TIFFTAG_SUBFILETYPE, TIFF_LONG, 8);
     for (const Placed& component : components) {
         TitTagList& tags = directories.emplace_back(TagsOf(component.file));
+        if (!component.hasUnit)
+            std::erase_if(tags, [](const TitTag& tag) { return tag.tag == TIFFTAG_RESOLUTIONUNIT; });
         STitHDR_AddASCIITag(tags, TIFFTAG_IMAGEDESCRIPTION, component.called);
         STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_XPOSITION, TIFF_RATIONAL, {component.x}));
         STitHDR_AddTag(tags, STitHDR_CreateTag(TIFFTAG_YPOSITION, TIFF_RATIONAL, {component.y}));

@@ -226,6 +226,29 @@ TEST_F(FinalPage, PreviewsArePassedOver) {
     EXPECT_EQ(LoadPicture("job/page.fp").linesCMx, 2) << "there is nothing else to show";
 }
 
+TEST_F(FinalPage, ShowsAFileThatIsNamedTwiceForOnePlace) {
+    const Picture page = LoadPicture("job/page.fp");
+    std::vector<Placed> components = {{"job/ct_01.CT", 0.5, 1, "ct_01"},
+                                      {"job/type.lw", 1, 1, "type"},
+                                      {"job/type.lw", 1, 1, "TYPE.lw"},
+                                      {"job/ct_01.CT", 0.5, 1, "CT 01"}};
+    WritePage("job/page.fp", 4, 3, components);
+    EXPECT_EQ(LoadPicture("job/page.fp"), page);
+
+    components[3].x = 1;
+    WritePage("job/page.fp", 4, 3, components);
+    const ErrorLevel level;
+    TitImage image;
+    EXPECT_FALSE(STitFP_Open("job/page.fp", "", false, image));
+}
+
+TEST_F(FinalPage, AResolutionWithoutItsUnitIsThatOfTheFile) {
+    const Picture page = LoadPicture("job/page.fp");
+    WritePage("job/page.fp", 4, 3,
+              {{"job/ct_01.CT", 0.5, 1, "ct_01", false}, {"job/type.lw", 1, 1, "type", false}});
+    EXPECT_EQ(LoadPicture("job/page.fp"), page);
+}
+
 TEST_F(FinalPage, GetsTheInksThatItsLineworkShows) {
     // Colour 1 is made of the four usual inks, colour 2 of a fifth one.
     std::vector<double> table(60);
