@@ -216,6 +216,11 @@ TEST(SHlfScr, ResolutionsCloseAroundTheCylinder) {
     EXPECT_EQ(withRest(62.5, 30.23), 30400);
     EXPECT_EQ(withRest(50, 30), 30000);  // fits as it is
     EXPECT_EQ(withRest(62.5, 0.1), 400); // never none
+    SHlfScr full =
+        SHlfScr_NewRasterSet({.seamless = AllRanges}, {.isRemaining = true, .frequency = 62.5, .angle = 0});
+    SHlfScr_SetRasterRange(full, 0, 9, {.frequency = 40, .angle = 0});
+    SHlfScr_SetRasterRange(full, 10, 255, {.frequency = 50, .angle = 0});
+    EXPECT_EQ(pixels(full, 1, 30.1), 29500); // no grey value is left to the cell of 16
     const SHlfScr masked = SHlfScr_NewRasterSet({.seamless = AdjustResolution,
                                                  .dontRaster = true,
                                                  .engrave3D = true,

@@ -20,6 +20,16 @@ std::int32_t NearestCommonCount(const std::vector<std::int32_t>& cellSizes, std:
     return std::abs(count - pixels) <= SHlfGen_GetMaxSize() / 2 ? static_cast<std::int32_t>(count) : 0;
 }
 
+// Is a grey value left to the remaining range?
+bool LeaveRest(const std::vector<SHlfScrRange>& ranges) {
+    std::int32_t next = 0;
+    for (const SHlfScrRange& range : ranges) {
+        if (range.first > next) break;
+        next = range.last + 1;
+    }
+    return next <= 255;
+}
+
 bool FitAllRanges(const SHlfScr& set, double& resolution, double length) {
     const auto cellOf = [](const SHlfScrRange& range) {
         return range.descriptor.dontRaster ? 0 : range.cell.size.x;
@@ -32,7 +42,7 @@ bool FitAllRanges(const SHlfScr& set, double& resolution, double length) {
     const auto wanted = static_cast<std::int32_t>(exact);
     std::int32_t pixels = SHlfScr_BestCircumflexPixelCount(sizes, wanted);
     if (const std::int32_t rest = set.remaining ? cellOf(*set.remaining) : 0;
-        rest > 0 && (pixels <= 0 || pixels % rest != 0)) {
+        rest > 0 && (pixels <= 0 || (LeaveRest(set.ranges) && pixels % rest != 0))) {
         sizes.push_back(rest);
         std::int32_t count = NearestCommonCount(sizes, wanted);
         if (count == 0) count = SHlfScr_BestCircumflexPixelCount(sizes, wanted);
