@@ -52,16 +52,17 @@ void FillTable(const SRGrada* curve, SImgGradLUT& table) {
 }
 
 // Past what a damaged curve has left, so that the later ones keep their channels. An empty line stands before
-// each, also where its first word is damaged.
-void SkipToNextCurve(FileIO file) {
+// each, also where its first word is damaged. FALSE at the end of the file.
+bool SkipToNextCurve(FileIO file) {
     std::string line;
     std::int64_t start;
     do {
         start = FileIO_GetPos64(file);
-        if (!OutIn_ReadString(file, line)) return;
+        if (!OutIn_ReadString(file, line)) return FileIO_bytesTransferred > 0; // a byte 26 ends texts, too
         StringOp_LRStrip(line);
     } while (!line.empty() && line != "GRADATION");
     FileIO_Seek64(file, start, SeekOrigin::Start);
+    return true;
 }
 
 Owned<SImgGrad> Read(FileIO file, std::string_view name) {
@@ -77,7 +78,7 @@ Owned<SImgGrad> Read(FileIO file, std::string_view name) {
     auto gradation = SImgGrad_Create(name, flag > 0);
     for (Owned<SRGrada>& curve : gradation->curves) {
         curve = SRGrada_Load(file);
-        SkipToNextCurve(file);
+        if (!SkipToNextCurve(file)) break;
     }
     return gradation;
 }
