@@ -40,7 +40,7 @@ bool Write(std::string_view fileName, LDpages& page, LDpagesParts parts, SaveSep
     FileReplacement replacement(fileName);
     bool written = replacement.file() && WriteText(replacement.file(), page, parts);
     if (written) saveSeparations(fileName, ChannelsOf(page), page.separations);
-    written = replacement.Finish(written && SColSepa_error == sepNone);
+    written = replacement.Finish(written && SColSepa_error == sepNone, FileSync::No); // synced already
     level.End();
     if (!written) return Fail(lioNotOpened, fileName);
     page.fileName = UpToNul(fileName);

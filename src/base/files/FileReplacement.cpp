@@ -33,11 +33,13 @@ FileReplacement::~FileReplacement() {
 
 bool FileReplacement::Finish(bool written, FileSync sync) {
     if (!file_) return false;
+    std::uint8_t syncError = ioNone;
     if (written && sync == FileSync::Yes) {
         FileIO_Sync(file_);
-        written = FileIO_ioError == ioNone;
+        syncError = FileIO_ioError;
     }
     FileIO_Close(file_);
+    if (syncError != ioNone) FileIO_ioError = syncError; // callers tell the reason
     if (written && FileIO_ioError == ioNone) {
         DirAcces_AtomicRename(temporary_, path_);
         if (DirAcces_dirError == dirNone) return true;

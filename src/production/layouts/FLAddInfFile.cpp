@@ -74,7 +74,7 @@ bool FLAddInf_Save(std::string_view ldlName, const FLAddInf* info, bool clipPath
         FileIO_Sync(replacement.file()); // a file server tells of its full disk only now
         written = written && FileIO_ioError == ioNone && savePage();
     }
-    if (replacement.Finish(written)) {
+    if (replacement.Finish(written, FileSync::No)) {
         DirAcces_ChMod(path, 0666);
         return true;
     }

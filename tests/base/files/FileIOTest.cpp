@@ -364,14 +364,16 @@ TEST(FileReplacement, KeepsLinkModeAndOwnerAndRespectsProtection) {
 PROGRAM(SavesToADiskThatFails) {
     sock_filter filter[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
                             BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fsync, 0, 1),
-                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
+                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSPC),
                             BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
     const sock_fprog program{std::size(filter), filter};
     if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
         prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0)
         return;
     const ErrorLevel level;
-    std::puts(FileReplacement_Save("file", "new") ? "saved" : "failed");
+    std::puts(FileReplacement_Save("file", "new") ? "saved"
+              : FileIO_ioError == ioNoSpace       ? "full"
+                                                  : "failed");
 }
 
 TEST(FileReplacement, NeedsTheNewFileOnTheDisk) {
@@ -379,6 +381,6 @@ TEST(FileReplacement, NeedsTheNewFileOnTheDisk) {
     Child child("SavesToADiskThatFails");
     EXPECT_EQ(child.status(), 0);
     if (child.output().empty()) GTEST_SKIP() << "no system call can be made to fail here";
-    EXPECT_EQ(child.output(), "failed\n");
+    EXPECT_EQ(child.output(), "full\n");
     EXPECT_EQ(ReadFile("file"), "old");
 }
