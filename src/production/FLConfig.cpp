@@ -94,7 +94,7 @@ void Load() {
         if (!error.empty()) OutIn_WriteStringLn(FileIO_stderr, "Parse error: " + path + "\n  " + error);
     } else if (stamp.exists() || FileIO_ioError != ioNotFound) {
         Messages_GetMsg("FileIO", FileIO_ioError, error);
-        OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path);
+        if (error != state->error) OutIn_WriteStringLn(FileIO_stderr, "Cannot open: " + path); // told once
     }
     AdaptToVersion(file);
     const bool outdated = MoveArchives(file.settings) || file.version < FLConfig_version;

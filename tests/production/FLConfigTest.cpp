@@ -170,9 +170,9 @@ TEST(FLConfig, NeverReplacesAFileThatItCouldNotRead) {
 
     for (const std::string& target : {file.path, std::string("/no/such/share/reziz.cfg")}) {
         fs::remove(file.path);
-        fs::create_symlink(target, file.path);         // exists, and can't be opened
-        EXPECT_FALSE(FLConfig_SaveSettings(settings)); // not yet loaded again
+        fs::create_symlink(target, file.path); // exists, and can't be opened
         testing::internal::CaptureStderr();
+        EXPECT_FALSE(FLConfig_SaveSettings(settings)); // not yet loaded again
         EXPECT_EQ(loaded().headCount, 1);
         EXPECT_EQ(testing::internal::GetCapturedStderr(), "Cannot open: " + file.path + "\n");
         EXPECT_TRUE(FLConfig_GetLoadError(error));
