@@ -218,6 +218,7 @@ std::string FLError_GetTextI2N(const FLError& error, Language language) {
             values.emplace_back(value);
     };
     for (const FLErrorValue& value : error.values) std::visit(add, value);
+    values.emplace_back(""); // an error kept by an older version lacks what its message has told since
     const std::string text = SPrintf_Fill(pattern, values);
     return error.kind == FLErrorKind::Import ? error.importFilename + ": " + text : text;
 }

@@ -33,6 +33,10 @@ TEST(FLError, HasATextAndALine) {
     const FLError read = FLError_CreateFromString(line + " end ACTION=unknown").value();
     EXPECT_TRUE(FLError_Equal(read, error));
     EXPECT_EQ(FLError_GetText(read), text);
+    // Today this message has a second value.
+    const auto kept = FLError_CreateFromString(
+        "KIND=unknownError TEXT/SECTION=FLEngCtrl TEXT/MSGNUM=6 TEXT/ADDTEXT_STRING=/a.lay");
+    EXPECT_EQ(FLError_GetText(kept.value()), "The control file /a.lay can't be written.");
     for (const char* bad : {"", "KIND=other", "TEXT/MSGNUM=3 KIND=unknownError"})
         EXPECT_FALSE(FLError_CreateFromString(bad)) << bad;
     EXPECT_EQ(FLAction_ActionToString(FLAction{9}), "action-9");
