@@ -9,7 +9,8 @@
 #include "base/Owned.h"
 #include "production/machines/FLEngCtrl.h"
 
-// Doesn't ask for the pictures. The error is an action's: 4 without a result, 5 for one that is outdated.
+// Doesn't ask for the pictures. The error is an action's: 9 for a laser without a gradation, else 4 without a
+// result and 5 for one that is outdated.
 bool FLEngCtrl_ValidFreqComputation(std::string_view fileName, const FLAddInf* info,
                                     std::optional<FLError>& error);
 
