@@ -118,7 +118,9 @@ class Layout:
             if header.ScaleX != 1 and (area.mirrorX or area.imageMirrorX):  # not the way there in an older file
                 width = gravure.lines * gravure.axialRepeat * self.advance
             self.first += -width if header.MirrorX and area.imageMirrorX else width
-        if self.spiral:     # the head has moved on when the line begins; jobs that run forwards lie there twice
+        if self.spiral:     # the rotation before the first line begins as far away as without a scale
+            self.first += self.direction * (self.advance - gravure.axialAdvance)
+            # the head has moved on when the line begins; jobs that run forwards lie there twice
             moved = self.turn * self.offset / self.pixels
             self.first += (0 if header.MirrorX else 2 * moved) - self.direction * moved
         self.first -= self.origin
