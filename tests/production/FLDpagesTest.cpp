@@ -567,6 +567,23 @@ TEST(FLDpages, TurnsAPageAndThenMirrorsIt) {
     }
 }
 
+TEST(FLDpages, AScreenedOneupKeepsItsResolutionWhenItIsTurned) {
+    ASSERT_TRUE(FLDirs_MkOrderDirs("AB12"));
+    SImage_SetLineRes(200, 100);
+    Owned<SImage> image =
+        SImage_Create(Oneup(), 1000, 300, 1, SImageAccess::Write, SImageScanOrder::TopBottom, "");
+    SImage_Close(image);
+    for (const auto rotation : {FLRotation::None, FLRotation::Clockwise, FLRotation::Counterclockwise}) {
+        const Owned<LDpages> page = FLDpages_CreateFromOneup(Oneup(), rotation);
+        const FLAddInf info = FLAddInf_CreatePrintlayoutFromOneup(
+            *page, FLPrintingMethod::Gravure, FLOneupVersion::HighResolution, Oneup(), 1, 2);
+        SHlfScrSetDescriptor set;
+        ASSERT_TRUE(FLScreen_GetHalftoneSetValues(*FLAddInf_GetScreenRef(&info, 0), set));
+        EXPECT_NEAR(set.resolution.x, page->backplane.yResolution / 2, 1e-6);
+        EXPECT_NEAR(set.resolution.y, page->backplane.xResolution, 1e-6);
+    }
+}
+
 TEST(FLDpages, SelectsSeparationsWhole) {
     MakeOrder();
     const Owned<LDpages> page = NewCylinder();

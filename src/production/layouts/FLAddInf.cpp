@@ -86,6 +86,10 @@ FLAddInf FLAddInf_CreatePrintlayoutFromOneup(LDpages& page, FLPrintingMethod met
 
     std::int32_t channels = 0;
     if (FLScreenResolution image; FLAddInf_GetImageInfos(oneup, channels, image) && channels == 1) {
+        const auto placed = std::ranges::find_if(
+            page.parts, [&](const LDpagesNode& node) { return LDparts_UsesFile(node.part, oneup); });
+        if (placed != page.parts.end() && FLDpages_GetRotation(placed->part->imageMatrix).turn % 2 == 1)
+            std::swap(image.x, image.y);
         for (FLGraInfChannel& channel : print.channels) {
             SHlfScrSetDescriptor set;
             if (!FLScreen_GetHalftoneSetValues(channel.screen, set)) continue;
