@@ -39,6 +39,8 @@ bool Write(std::string_view fileName, LDpages& page, LDpagesParts parts, SaveSep
     ErrorLevel level;
     FileReplacement replacement(fileName);
     bool written = replacement.file() && WriteText(replacement.file(), page, parts);
+    for (SColSepaChannel& separation : page.separations) // its file does so, and cylinders go by the name
+        if (separation.kind == SColSepaKind::Black) separation.name = "Black";
     if (written) saveSeparations(fileName, ChannelsOf(page), page.separations);
     written = replacement.Finish(written && SColSepa_error == sepNone, FileSync::No); // synced already
     level.End();

@@ -188,6 +188,41 @@ TEST(FLDpages, ColoursOfOneNameStayApart) {
     }
 }
 
+TEST(FLDpages, SeparationsAreFoundAgainWhateverAOneupCallsThem) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    for (const std::string inks :
+         {",Cyan\n,Schwarz\n,Gelb\n,Magenta\n", ",cyan\n,Magenta\n,Gelb\n,Schwarz\n"}) {
+        std::string unused;
+        for (int i = 4; i < 16; ++i) unused += "?\n";
+        WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + inks + unused);
+        const Owned<LDpages> print = FLDpages_CreateFromOneup(Oneup(), FLRotation::None);
+        print->fileName = PrintLayout();
+        FLAddInf* info = FLDpages_SetAddInfo(*print, FLAddInf_Create(*print, FLLayoutType::Print));
+        ASSERT_TRUE(FLDIO_Save(print, true));
+
+        const Owned<LDpages> cylinder = NewCylinder();
+        for (const std::uint32_t ink : {0u, 1u, 2u, 3u}) {
+            bool changed = false;
+            FLDpages_InsertPrnLayoutSep(cylinder, LDpages_Copy(print), ink, STrans2D_identityMat, changed,
+                                        {});
+            Place(cylinder, ink, {}, {1, 1});
+        }
+        std::error_code missing; // so that the table isn't remembered
+        fs::last_write_time(SColSepa_MakeQKSname(PrintLayout()), {}, missing);
+        FLDpages_Reimport(*cylinder, FLDpages_GetAddInfo(cylinder), Unexpected);
+        for (const int i : {0, 1, 2, 3, 4, 5, 6, 7})
+            EXPECT_EQ(std::next(cylinder->parts.begin(), 3 * i + 1)->part->channelMap[0], i / 2);
+
+        FLAddInf_SetPassPosition(info, 1, 5); // the information goes by the names, too
+        std::shift_left(print->separations.begin(), print->separations.end(), 1);
+        print->backplane.channels = 3;
+        FLAddInf_PageModified(info, *print);
+        double position = 0;
+        EXPECT_TRUE(FLAddInf_GetPassPosition(info, 0, position) && position == 5);
+    }
+}
+
 TEST(FLDpages, ASeparationForAnotherEngraverTakesItsPrintLayoutsScreen) {
     Configure("rezizEngineClasses.cfg",
               "ENGINECLASS = { TYPE = mdc_laser; IDENTIFIER = \"A\"; DEFAULT = true; };"

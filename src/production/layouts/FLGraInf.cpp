@@ -126,7 +126,7 @@ FLGraInfChannel FLGraInf_CreateChannel(const LDpages& page, std::uint32_t index,
                                  .oneupVersion = FLEngCls_GetOneupVersion(channel.engineClass)};
     channel.screen.type = FLEngCls_GetScreenType(channel.engineClass);
     FLScreen_SetDefaultScreen(channel.screen, customerScreen, false);
-    if (index < page.separations.size()) FLScreen_SetName(channel.screen, page.separations[index].name);
+    if (index < page.separations.size()) FLScreen_SetName(channel.screen, NameFor(page.separations[index]));
     return channel;
 }
 
