@@ -277,6 +277,8 @@ void LDpages_TransferGeometry(const LDparts& source, LDparts& target) {
         LDparts_ResetGeometry(&target);
     }
     target.outline = source.outline;
+    target.unclippedOutline = source.unclippedOutline;
+    target.clippedOutline = source.clippedOutline;
     target.outlineModified = source.outlineModified;
     target.outlineNotLoaded = source.outlineNotLoaded;
     target.outlineStamp = source.outlineStamp;

@@ -325,6 +325,11 @@ bool LDparts_HasStandIn(const LDparts* part) {
     return part && part->outlineNotLoaded && !part->outlineModified;
 }
 
+const SPath2D& LDparts_WholeOutline(const LDparts& part) {
+    const bool clipped = !part.unclippedOutline.empty() && part.outline == part.clippedOutline;
+    return clipped ? part.unclippedOutline : part.outline;
+}
+
 bool LDparts_LoadQOF(LDparts* part) {
     if (!part) return false;
     std::string fileName, pathName;
@@ -353,7 +358,7 @@ bool LDparts_SaveQOF(LDparts* part) {
         DirAcces_Access(fileName, AccessMode::Exists) ? SQOF_Load(fileName) : SQOF{};
     if (!outlines) return false;
     if (pathName.empty()) SQOF_GetFirstId(*outlines, pathName); // the one that loading takes
-    SQOF_PutPath(*outlines, pathName, part->outline);
+    SQOF_PutPath(*outlines, pathName, LDparts_WholeOutline(*part));
     if (!SQOF_Save(*outlines, fileName)) return false;
     part->outlineNotLoaded = false;
     NoteOutlineStored(*part);

@@ -78,6 +78,7 @@ struct LDparts : LDpartsPlacement, LDpartsFill {
     LDspiral* spiral = nullptr; // belongs to LDspiral's list
     SPath2D outline;            // at first the unit square; after changing it call LRparts_Discard
     SPath2D unclippedOutline;   // as it was before the part was clipped to the page
+    SPath2D clippedOutline;     // what that left; another outline has been edited since
     SDateAriStamp outlineStamp; // of its file, when it was loaded or saved
     bool outlineModified = false;
     bool outlineNotLoaded = false; // since it was read from a layout; something else stands in for it
@@ -144,6 +145,8 @@ void LDparts_SplitGeoName(std::string_view outlineName, std::string& fileName, s
 bool LDparts_GetPathFileStamp(const LDparts* part, SDateAriStamp& stamp);
 
 bool LDparts_HasStandIn(const LDparts* part); // for its outline, and nobody has changed that
+
+const SPath2D& LDparts_WholeOutline(const LDparts& part); // before it was clipped
 
 // FALSE when the file can't be read. A path that it lacks is raised by SQOF, and is empty.
 bool LDparts_LoadQOF(LDparts* part);

@@ -446,6 +446,45 @@ TEST(FLDpages, SeparationsInOnePassKeepTheirOwnTurns) {
         EXPECT_EQ(subArea.separation, byTurn[subArea.rotation]);
 }
 
+TEST(FLDpages, ACropLeavesTheOutlineInItsFileWhole) {
+    MakeOrder();
+    const Owned<LDpages> print = Load(PrintLayout());
+    LDparts& part = AddColour(*print, {1, 1, 9, 9});
+    part.outlineFromFile = true;
+    part.outlineName.set(fs::absolute("shapes.qof").string());
+    ASSERT_TRUE(LDparts_SaveQOF(&part) && FLDIO_Save(print, true));
+    const auto expectStored = [](const SGeo2DBox& box) {
+        ExpectBox(LDparts_BBox(Load(PrintLayout())->parts.back().part, LDpartsShape::Geometry), box);
+    };
+
+    Owned<LDpages> page = NewCylinder();
+    const FLGraSep separation = Place(page, 0, {}, {0, 0});
+    FLAddInf_SetCropValues(FLDpages_GetAddInfo(page), separation, {20, 10, 5});
+    ASSERT_TRUE(FLDIO_Save(page, true));
+    page = Load(page->fileName);
+    for (LDpagesNode& node : page->parts) EXPECT_TRUE(LDparts_SaveQOF(node.part));
+    expectStored({1, 1, 9, 9});
+
+    // One that is edited elsewhere is cropped here, and one that is edited here is as it was left.
+    LDparts& placed = *std::prev(page->parts.end(), 2)->part;
+    part.outline = SPath2D_QuadToPath(SGeo2D_BoxToQuad({0, 0, 0.75, 0.75}));
+    part.outlineModified = true;
+    LDpages_TransferOutlineChanges(*print, *page);
+    for ([[maybe_unused]] const int time : {1, 2}) {
+        FLDpages_ClipAllPartsAccordingly(page);
+        ExpectBox(LDparts_BBox(&placed, LDpartsShape::Geometry), {5, 1, 7, 7});
+        EXPECT_TRUE(LDparts_SaveQOF(&placed));
+        expectStored({1, 1, 7, 7});
+    }
+    placed.outline = SPath2D_QuadToPath(SGeo2D_BoxToQuad({0, 0, 0.625, 0.5}));
+    placed.outlineModified = true;
+    for ([[maybe_unused]] const int time : {1, 2}) {
+        EXPECT_TRUE(LDparts_SaveQOF(&placed));
+        expectStored({1, 1, 6, 5});
+        FLDpages_ClipAllPartsAccordingly(page);
+    }
+}
+
 TEST(FLDpages, ChecksImagesAndFitsThoseOfHighResolution) {
     MakeOrder();
     const Owned<LDpages> page = Load(PrintLayout());

@@ -253,9 +253,10 @@ void FLDpages_ReplaceInvisible(LDpagesNode& node) {
 void FLDpages_ClipPart(LDparts& part, const SGeo2DBox& box) {
     const STrans2DMatrix toOutline = STrans2D_MatInvert2D(part.geometry);
     if (!std::isfinite(toOutline[0][0])) return; // it has no area
-    if (part.unclippedOutline.empty()) part.unclippedOutline = part.outline;
+    part.unclippedOutline = LDparts_WholeOutline(part);
     if (!SPath2D_ClipPathAtRect(toOutline, part.outline, box, part.unclippedOutline))
         part.unclippedOutline.clear();
+    part.clippedOutline = part.outline;
     LRparts_Discard(&part);
 }
 
