@@ -63,17 +63,34 @@ void ReadImageSize(LDparts& part) {
     part.yResolution = size.yResolution;
 }
 
-// Where the image goes, before it is turned.
-SGeo2DRect PlacementOf(const LDparts& part, LDpartsFit fit) {
+// Of the unit square on the page. Its sides aren't taken from its corners, which are rounded.
+SGeo2DRect BoxAround(const STrans2DMatrix& matrix) {
+    const SGeo2DPoint origin = LayTrans_Point(matrix, {0, 0}), x = LayTrans_Vector(matrix, {1, 0}),
+                      y = LayTrans_Vector(matrix, {0, 1});
+    return {origin.x + std::min(x.x, 0.0) + std::min(y.x, 0.0),
+            origin.y + std::min(x.y, 0.0) + std::min(y.y, 0.0), std::fabs(x.x) + std::fabs(y.x),
+            std::fabs(x.y) + std::fabs(y.y)};
+}
+
+// How an image lies on the page: mirrored, and then turned.
+STrans2DMatrix TurnOf(const STrans2DMatrix& matrix) {
+    STrans2DMatrix turn = STrans2D_identityMat;
+    if (STrans2D_IsMirroring(matrix)) LayTrans_Scale(turn, 1, -1);
+    STrans2D_Rotate2D(turn, LayTrans_Xangle(matrix) * SGeo2D_radiansPerDegree);
+    return turn;
+}
+
+// Where the image goes on this geometry, before both are turned.
+SGeo2DRect PlacementOf(const LDparts& part, LDpartsFit fit, const STrans2DMatrix& geometry) {
     const SGeo2DPoint size{part.width / part.xResolution, part.height / part.yResolution};
     if (fit == LDpartsFit::OneToOne && part.width > 0 && part.height > 0 && part.yResolution > 0) {
-        const SGeo2DQuad quad = QuadOf(part.geometry, {1, 1});
+        const SGeo2DQuad quad = QuadOf(geometry, {1, 1});
         SGeo2DPoint centre;
         if (!SGeo2D_IntersectLines(centre, {quad[0], quad[2]}, {quad[1], quad[3]}))
             return {quad[0].x, quad[0].y, size.x, size.y};
         return {centre.x - size.x / 2, centre.y - size.y / 2, size.x, size.y};
     }
-    const SGeo2DRect box = LocalRect(part.geometry, {1, 1}, LDpartsCorner::Bottom);
+    const SGeo2DRect box = BoxAround(geometry);
     const SGeo2DPoint extent = ExtentOf(part);
     const double scale = std::max(box.width / extent.x, box.height / extent.y);
     const double width = scale * extent.x, height = scale * extent.y;
@@ -93,12 +110,6 @@ void NoteOutlineStored(LDparts& part) {
 
 // Scales the outline into the geometry without changing its proportions.
 void FitGeometryToOutline(LDparts& part) {
-    if (const double degrees = LayTrans_Xangle(part.geometry); std::fabs(degrees) > tiny) {
-        const SGeo2DBox box = SPath2D_BBox(part.outline);
-        STrans2DMatrix turn = STrans2D_identityMat;
-        RotateAbout(turn, {box.x0, box.y0}, degrees * SGeo2D_radiansPerDegree);
-        part.outline = SPath2D_TransformPath(turn, std::move(part.outline));
-    }
     const SGeo2DRect path = SGeo2D_BoxToRect(SPath2D_BBox(part.outline));
     const SGeo2DRect geometry = LocalRect(part.geometry, {1, 1}, LDpartsCorner::Bottom);
     const auto proportion = [](const SGeo2DRect& rect) {
@@ -192,15 +203,16 @@ void LDparts_InitImageMat(LDpartsFit fit, LDparts* part, double xResolution, dou
         part->xResolution = xResolution;
         part->yResolution = yResolution == 0 ? xResolution : yResolution;
     }
-    const SGeo2DRect box = PlacementOf(*part, fit);
+    const STrans2DMatrix turn = TurnOf(part->imageMatrix); // which the image keeps
+    const SGeo2DRect box =
+        PlacementOf(*part, fit, STrans2D_MatMult(part->geometry, STrans2D_MatInvert2D(turn)));
     const SGeo2DPoint extent = ExtentOf(*part);
-    const double degrees = LayTrans_Xangle(part->imageMatrix);
     part->imageArea.x1 = extent.x;
     part->imageArea.y1 = extent.y;
     part->imageMatrix = STrans2D_identityMat;
     LayTrans_Scale(part->imageMatrix, box.width / extent.x, box.height / extent.y);
-    STrans2D_Rotate2D(part->imageMatrix, degrees * SGeo2D_radiansPerDegree);
     STrans2D_Translate2D(part->imageMatrix, box.x, box.y);
+    part->imageMatrix = STrans2D_MatMult(part->imageMatrix, turn);
 }
 
 // ---- Measuring -------------------------------------------------------------------------------------

@@ -108,8 +108,9 @@ struct LDpartsImageSize {
 // weren't known become 0 and 120.
 bool LDparts_GetResolution(std::string_view fileName, LDpartsImageSize& size);
 
-// Centres the image on the geometry: so that it covers it, or at its own size. An x resolution of 0 takes the
-// image's, a y resolution of 0 is that of x. An image of unknown size covers the geometry as a square.
+// Centres the image on the geometry, turned as it is: so that it covers it, or at its own size. An x
+// resolution of 0 takes the image's, a y resolution of 0 is that of x. An image of unknown size covers the
+// geometry as a square.
 enum class LDpartsFit : bool { Cover = false, OneToOne = true };
 void LDparts_InitImageMat(LDpartsFit fit, LDparts* part, double xResolution, double yResolution);
 

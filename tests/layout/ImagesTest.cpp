@@ -58,6 +58,29 @@ TEST(LDparts, PlacesAnImageOnItsGeometry) {
     }
 }
 
+TEST(LDparts, CoversATurnedOrMirroredGeometry) {
+    MakeImage("a.tif");
+    for (const int degrees : {0, 30, 90, 180}) {
+        for (const int ofImage : {0, degrees}) {
+            for (const int mirror : {1, -1}) {
+                const auto part = LDparts_Create(LDpartKind::Image);
+                part->fileName = "a.tif";
+                LDparts_InitGeoMat(part, {3, 4, 11, 6}, degrees * SGeo2D_radiansPerDegree);
+                STrans2D_Scale2D(STransAxis::X, part->imageMatrix, mirror);
+                STrans2D_Rotate2D(part->imageMatrix, ofImage * SGeo2D_radiansPerDegree);
+                for ([[maybe_unused]] const int time : {1, 2}) {
+                    LDparts_InitImageMat(LDpartsFit::Cover, part, 0, 0);
+                    const SGeo2DBox shown = LDparts_GeoBBoxInImageCoords(part);
+                    EXPECT_NEAR(std::min(shown.x0, shown.y0), 0, 1e-6); // no larger than needed, and centred
+                    EXPECT_NEAR(shown.x0 + shown.x1, 1, 1e-6);
+                    EXPECT_NEAR(shown.y0 + shown.y1, 0.5, 1e-6);
+                    EXPECT_EQ(STrans2D_IsMirroring(part->imageMatrix), mirror < 0);
+                }
+            }
+        }
+    }
+}
+
 TEST(LDparts, TheNameOfAnImageIsNoCommand) {
     LDpartsImageSize size;
     EXPECT_FALSE(LDparts_GetResolution("touch ran; : pipe.dev", size));

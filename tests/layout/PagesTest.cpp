@@ -120,6 +120,15 @@ TEST(LDpages, LoadsAndSharesOutlines) {
     EXPECT_EQ(std::next(page->parts.begin())->part->outline, Square(0, 0, 1, 1));
 }
 
+TEST(LDpages, AnOutlineIsTurnedOnceWithItsPart) {
+    SQOF_Save({{{"wide", Square(0, 0, 1, 0.25)}}, {}}, "x.qof");
+    const auto page = PageOf("A");
+    LDparts& part = *page->parts.front().part;
+    LDparts_InitGeoMat(&part, {0, 0, 8, 8}, 90 * SGeo2D_radiansPerDegree);
+    EXPECT_TRUE(LDpages_LoadGeometry(*page, "x.qof|wide", nullptr));
+    EXPECT_TRUE(Close(LDparts_BBox(&part, LDpartsShape::Geometry), {6, 0, 8, 8}));
+}
+
 TEST(LDpages, KeepsAlignmentLinesByGroup) {
     const auto page = LDpages_Create();
     for (const LDalignsLine& line : {LDalignsLine{0, 0, 45, 1}, {1, 0, 90, 1}, {2, 0, 90, 2}, {3, 0, 0, 3}})
