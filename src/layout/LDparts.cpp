@@ -32,7 +32,7 @@ SPath2D UnitOutline() {
 
 // The far corner of the normalised image. Pixels are square until the resolutions are known.
 SGeo2DPoint ExtentOf(const LDparts& part) {
-    if (part.xResolution > 0 && part.yResolution > 0)
+    if (LDparts_KnowsResolutions(part))
         return LayRects_NormalisedSize(part.width / part.xResolution, part.height / part.yResolution);
     return LayRects_NormalisedSize(part.width, part.height);
 }
@@ -56,11 +56,14 @@ void RotateAbout(STrans2DMatrix& matrix, SGeo2DPoint centre, double radians) {
 void ReadImageSize(LDparts& part) {
     LDpartsImageSize size{part.width, part.height, part.channels, part.xResolution, part.yResolution};
     LDparts_GetResolution(part.fileName, size);
-    part.width = size.width;
-    part.height = size.height;
+    LDparts_SetImageSize(part, size);
     part.channels = size.channels;
-    part.xResolution = size.xResolution;
-    part.yResolution = size.yResolution;
+}
+
+void LearnResolutions(LDparts& part) {
+    LDpartsImageSize size;
+    if (!LDparts_KnowsResolutions(part) && LDparts_GetResolution(part.fileName, size))
+        LDparts_SetImageSize(part, size);
 }
 
 // Of the unit square on the page. Its sides aren't taken from its corners, which are rounded.
@@ -192,6 +195,17 @@ bool LDparts_GetResolution(std::string_view fileName, LDpartsImageSize& size) {
     return false;
 }
 
+bool LDparts_KnowsResolutions(const LDparts& part) {
+    return part.xResolution > 0 && part.yResolution > 0;
+}
+
+void LDparts_SetImageSize(LDparts& part, const LDpartsImageSize& size) {
+    part.width = size.width;
+    part.height = size.height;
+    part.xResolution = size.xResolution;
+    part.yResolution = size.yResolution;
+}
+
 void LDparts_InitImageMat(LDpartsFit fit, LDparts* part, double xResolution, double yResolution) {
     if (!part) return;
     if (part->kind != Image) {
@@ -267,6 +281,7 @@ bool LDparts_ImageIsCompletelyVisible(const LDparts* part) {
 
 SGeo2DPoint LDparts_ImageScaleFactor(LDparts* part) {
     if (!part || part->kind != Image) return {};
+    LearnResolutions(*part);
     const SGeo2DRect placed = LDparts_GetLocalFilling(part, LDpartsCorner::Bottom);
     LDpartsImageSize size{0, 0, 0, part->xResolution, part->yResolution};
     LDparts_GetResolution(part->fileName, size);
@@ -395,7 +410,8 @@ void LDparts_ResetGeometry(LDparts* part) {
     part->outlineFromFile = part->outlineNotLoaded = false;
     SetOutline(*part, UnitOutline());
     if (part->kind != Image) return;
-    const SGeo2DPoint extent = LayRects_NormalisedSize(part->width, part->height);
+    LearnResolutions(*part);
+    const SGeo2DPoint extent = ExtentOf(*part);
     part->geometry = STrans2D_identityMat;
     LayTrans_Scale(part->geometry, extent.x, extent.y);
     part->geometry = STrans2D_MatMult(part->geometry, part->imageMatrix);

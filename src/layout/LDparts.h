@@ -108,6 +108,10 @@ struct LDpartsImageSize {
 // weren't known become 0 and 120.
 bool LDparts_GetResolution(std::string_view fileName, LDpartsImageSize& size);
 
+// A layout's file doesn't keep the resolutions, and its sizes in pixels are those that the image had then.
+bool LDparts_KnowsResolutions(const LDparts& part);
+void LDparts_SetImageSize(LDparts& part, const LDpartsImageSize& size); // but for the channels
+
 // Centres the image on the geometry, turned as it is: so that it covers it, or at its own size. An x
 // resolution of 0 takes the image's, a y resolution of 0 is that of x. An image of unknown size covers the
 // geometry as a square.

@@ -206,20 +206,15 @@ private:
         return matrix;
     }
 
-    // A layout's file doesn't keep them, and its sizes in pixels are those that the images had then.
     void LearnResolutions() {
         std::map<std::string, LDpartsImageSize> sizes;
         for (const LDpagesNode& node : page_->parts) {
             LDparts& part = *node.part;
-            if (part.kind != LDpartKind::Image || (part.xResolution > 0 && part.yResolution > 0)) continue;
+            if (part.kind != LDpartKind::Image || LDparts_KnowsResolutions(part)) continue;
             const auto [found, isNew] = sizes.try_emplace(part.fileName.str());
             LDpartsImageSize& size = found->second;
             if (isNew) LDparts_GetResolution(part.fileName, size);
-            if (size.width <= 0) continue; // it can't be opened
-            part.width = size.width;
-            part.height = size.height;
-            part.xResolution = size.xResolution;
-            part.yResolution = size.yResolution;
+            if (size.width > 0) LDparts_SetImageSize(part, size); // else it can't be opened
         }
     }
 

@@ -3,6 +3,7 @@
 #include "containers/settings/SImgInfo.h"
 #include "image/SImage.h"
 #include "image/SScan.h"
+#include "layout/LDIO.h"
 #include "layout/LDmarker.h"
 #include "layout/LDparts.h"
 #include "layout/LDspiral.h"
@@ -78,6 +79,24 @@ TEST(LDparts, CoversATurnedOrMirroredGeometry) {
                 }
             }
         }
+    }
+}
+
+TEST(LDparts, AnImageThatIsResetIsWhole) {
+    SImage_SetLineRes(200, 100); // 1 x 1 cm
+    auto image = SImage_Create("a.tif", 200, 100, 1, SImageAccess::Write, SImageScanOrder::TopBottom, "");
+    SImage_Close(image);
+    const auto page = LDpages_Create();
+    LDparts& part = *LDpages_Add(*page, LDparts_Create(LDpartKind::Image)).part;
+    part.fileName = "a.tif";
+    LDparts_InitGeoMat(&part, {2, 2, 3, 3}, 0);
+    LDparts_InitImageMat(LDpartsFit::OneToOne, &part, 0, 0);
+    Owned<LDpages> reopened;
+    ASSERT_TRUE(LDIO_Write("page.ldl", *page) && LDIO_Read("page.ldl", reopened));
+    for (LDparts* one : {&part, reopened->parts.front().part.get()}) {
+        LDparts_ResetGeometry(one);
+        EXPECT_TRUE(Close(LDparts_BBox(one, LDpartsShape::Geometry), {2, 2, 3, 3}));
+        EXPECT_TRUE(Close(LDparts_ImageScaleFactor(one), {100, 100}));
     }
 }
 
