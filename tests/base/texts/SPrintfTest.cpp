@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <ctime>
 #include <regex>
 
@@ -62,19 +63,20 @@ TEST(SPrintf, InsertsWhatHasRoom) {
 }
 
 TEST(SPrintf, InsertsTheDateAndTime) {
-    std::string text = "%s %s %s %s %s";
-    const std::time_t before = std::time(nullptr);
-    SPrintf_Date(text);
-    SPrintf_ISODate(text);
-    SPrintf_Time(text);
-    SPrintf_FlexiTime(text, ".", 1);
-    SPrintf_FlexiTime(text, ":", 4);
-    bool matches = false;
-    for (const std::time_t when : {before, std::time(nullptr)}) {
-        char expected[80];
-        std::strftime(expected, sizeof expected,
-                      "%d.%m.%Y %Y-%m-%d %H:%M %H %H:%M:%S:", std::localtime(&when));
-        matches = matches || std::regex_match(text, std::regex(expected + std::string("\\d{3}")));
-    }
-    EXPECT_TRUE(matches) << text;
+    // std::time can be some milliseconds behind the clock that is inserted.
+    const auto now = [] { return std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()); };
+    std::string text;
+    std::time_t when;
+    do {
+        when = now();
+        text = "%s %s %s %s %s";
+        SPrintf_Date(text);
+        SPrintf_ISODate(text);
+        SPrintf_Time(text);
+        SPrintf_FlexiTime(text, ".", 1);
+        SPrintf_FlexiTime(text, ":", 4);
+    } while (now() != when); // all of them within one second
+    char expected[80];
+    std::strftime(expected, sizeof expected, "%d.%m.%Y %Y-%m-%d %H:%M %H %H:%M:%S:", std::localtime(&when));
+    EXPECT_TRUE(std::regex_match(text, std::regex(expected + std::string("\\d{3}")))) << text;
 }
