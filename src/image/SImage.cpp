@@ -4,13 +4,13 @@
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "base/numbers/RealText.h"
 #include "colour/SICCbase.h"
 #include "image/SImageParts.h"
 
 #include <array>
 #include <cctype>
 #include <cmath>
-#include <cstdio>
 #include <utility>
 
 constinit std::uint8_t SImage_imgError = imgNone;
@@ -81,10 +81,8 @@ void SImage_SupplyErrorInfos(const SImage& image) {
     Messages_SupplyAdditionalInfo("*** horiRes, vertRes, channels = " + std::to_string(image.horiRes) +
                                   " x " + std::to_string(image.vertRes) + " x " +
                                   std::to_string(image.channels));
-    char resolution[700];
-    std::snprintf(resolution, sizeof resolution, "*** linesCMx, linesCMy = %1.5f, %1.5f", image.linesCMx,
-                  image.linesCMy);
-    Messages_SupplyAdditionalInfo(resolution);
+    Messages_SupplyAdditionalInfo("*** linesCMx, linesCMy = " + FormatExactReal(5, image.linesCMx) + ", " +
+                                  FormatExactReal(5, image.linesCMy));
 }
 
 // ---- What a driver doesn't serve ------------------------------------------------------------------------

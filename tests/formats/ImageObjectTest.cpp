@@ -5,12 +5,15 @@
 #include "image/SISOpt.h"
 #include "image/SImageNames.h"
 #include "image/SIqifOptions.h"
+#include "image/linework/SCNT.h"
 #include "image/overviews/SFImage.h"
 #include "support/Files.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
 
+#include <clocale>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 
 namespace fs = std::filesystem;
@@ -120,6 +123,22 @@ TEST(SImage, GivesNewFilesTheirNamesAtTheClose) {
     EXPECT_EQ(fs::status("a.qtf").permissions(), fs::perms(0666));
     const auto direct = Create("b.qtf", "z");
     EXPECT_TRUE(fs::exists("b.qtf"));
+}
+
+// Nearly every program with windows chooses the user's language, and printf then writes "47,25".
+TEST(SImage, KeepsItsResolutionInAGermanProgram) {
+    ASSERT_EQ(std::system("localedef -i de_DE -f UTF-8 ./de_DE.UTF-8"), 0);
+    setenv("LOCPATH", ".", 1);
+    ASSERT_TRUE(std::setlocale(LC_ALL, "de_DE.UTF-8"));
+    Picture picture = SomePicture(20, 16, 1);
+    picture.linesCMx = 47.25;
+    picture.linesCMy = 120.5;
+    SavePicture("a.qif", picture);
+    SCNT_Create("a.cnt", 20, 16, 1, picture.linesCMx, picture.linesCMy);
+    const Picture loaded = LoadPicture("a.qif"), contours = LoadPicture("a.cnt");
+    EXPECT_TRUE(loaded == picture);
+    EXPECT_EQ(contours.linesCMx, 8 * 47.25); // as fine as the outlines are
+    EXPECT_EQ(contours.linesCMy, 8 * 120.5);
 }
 
 TEST(SImage, RemovesTheNamedFileAndNoOther) {

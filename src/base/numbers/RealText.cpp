@@ -1,7 +1,9 @@
 #include "base/numbers/RealText.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <iterator>
 
 namespace {
 
@@ -147,6 +149,11 @@ std::string FormatPlacedReal(std::int32_t digits, double value) {
     PutExponent(text, number.exponent, 3);
     if (number.exponent == 0) text[text.size() - 4] = '-';
     return text;
+}
+
+std::string FormatExactReal(std::int32_t digits, double value) {
+    char text[400]; // the largest has 309 digits in front of the point
+    return {text, std::to_chars(text, std::end(text), value, std::chars_format::fixed, digits).ptr};
 }
 
 bool RealReader::Take(char c) {

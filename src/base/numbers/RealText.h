@@ -20,6 +20,9 @@ std::string FormatDynamicReal(std::int32_t precision, double value);
 // "1.00E-000").
 std::string FormatPlacedReal(std::int32_t digits, double value);
 
+// printf's "%.Nf", for files that must give the same value back. The program's language doesn't change it.
+std::string FormatExactReal(std::int32_t digits, double value);
+
 // Takes the characters of a number one by one.
 class RealReader {
 public:

@@ -9,11 +9,11 @@
 #include "base/messages/Debug.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "base/numbers/RealText.h"
 #include "base/process/Processe.h"
 #include "base/texts/SPrintf.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 #include <map>
 #include <utility>
@@ -118,11 +118,10 @@ void TakeColour(const std::uint8_t*& at, SHypColPixel& colour) {
 // ---- Header and directory --------------------------------------------------------------------------
 
 bool WriteHeader(SCNT& file) {
-    char fields[headerSize]; // SPrintf would make 119.99999999999 of 120
-    std::snprintf(fields, sizeof fields, "%16d%16d%16d%16d%16d%32.16f%32.16f%16zu%16d%16zu%16d", magic,
-                  version, file.width, file.lines, file.channels, file.linesCMx, file.linesCMy, ShrScan_grid,
-                  file.granule, file.lutCount, static_cast<std::int32_t>(file.end));
-    std::string text = fields;
+    std::string text =
+        SPrintf_Format("%16d%16d%16d%16d%16d%32s%32s%16d%16d%16d%16d", magic, version, file.width, file.lines,
+                       file.channels, FormatExactReal(16, file.linesCMx), FormatExactReal(16, file.linesCMy),
+                       ShrScan_grid, file.granule, file.lutCount, static_cast<std::int32_t>(file.end));
     text.resize(headerSize, ' ');
     return WriteAt(file, 0, text);
 }

@@ -2,12 +2,13 @@
 #include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "base/numbers/RealText.h"
+#include "base/texts/SPrintf.h"
 #include "formats/drivers/Drivers.h"
 #include "image/SIqifOptions.h"
 #include "image/storage/SQIFHandle.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <map>
 #include <memory>
 
@@ -160,10 +161,10 @@ bool SIqif_Create(SImage& image, std::string_view options) {
                         image.horiRes, image.vertRes, image.channels});
     if (!file->qif) return false;
     if (SIqif_SearchOpt(options, 'a')) SQIF_SetBlackIsWhiteSemantic(*file->qif);
-    char lineRes[lineResSize] =
-        {}; // SPrintf ends behind 14 digits, unrounded: 120 is 119.9999999999900 there
-    std::snprintf(lineRes, sizeof lineRes, "%16.13f, %16.13f", image.linesCMx, image.linesCMy);
-    SQIF_TagInsertOrReplace(*file->qif, lineResTag, std::string_view(lineRes, sizeof lineRes));
+    std::string lineRes = SPrintf_Format("%16s, %16s", FormatExactReal(13, image.linesCMx),
+                                         FormatExactReal(13, image.linesCMy));
+    lineRes.resize(lineResSize);
+    SQIF_TagInsertOrReplace(*file->qif, lineResTag, lineRes);
     (*shared)[path] = file;
     Attach(image, std::move(file));
     return true;
