@@ -262,6 +262,7 @@ TEST(QgfRead, WaitsASecondForCodesThatAreLate) {
 TEST(QgfRead, SaysWhatIsWrong) {
     const ErrorLevel level;
     const std::string narrow = Number(0) + Number(4) + "abcd";
+    const std::string sixPixels("\x78\x9c\x63\x68\x60\x00\x42\x00\x04\x86\x01\x81", 12); // packed runs
     const struct {
         const char* what;
         std::string bytes;
@@ -277,6 +278,7 @@ TEST(QgfRead, SaysWhatIsWrong) {
         {"too many lines", HeaderOf(3, 10'000'001, 10), qgfLineDirectory, false},
         {"no line", HeaderOf(3, 1, 10), qgfReadError, true},
         {"no zlib data", HeaderOf(3, 1, 10) + narrow, qgfReadError, true},
+        {"data behind the line", HeaderOf(3, 1, 4) + Number(0) + Number(12) + sixPixels, qgfReadError, true},
         {"huge size", HeaderOf(3, 1, 10) + Number(0) + Number(2'000'000'000), qgfReadError, true},
         {"unpacked in version 4", HeaderOf(4, 1, 4) + Number(0) + Number(-4) + "abcd", qgfReadError, true},
         {"runs behind the end", HeaderOf(2, 1, 4) + Number(0) + "\x7f", qgfReadError, true},

@@ -525,11 +525,12 @@ std::size_t ReadPacked(SBlckFil& file, const Extent& extent, BytesOut data) {
         if (file.packed.size() < size) file.packed.resize(size);
         if (!ReadAt(file, extent.offset, BytesOut(file.packed.data(), size))) return 0;
         if (!file.decompressor) file.decompressor = SCompress_CreateZLib(SCompressDirection::Decompress);
-        const std::size_t expected = std::min(data.size(), PackedLength(extent, file.packed.data()));
+        const std::size_t whole = PackedLength(extent, file.packed.data());
+        const std::size_t expected = std::min(data.size(), whole);
         const BytesIn stream(&file.packed[packedPrefix], size - packedPrefix);
         std::size_t written = 0;
         if (expected > 0 && SCompress_Decompress(file.decompressor, stream, data, written) &&
-            written == expected)
+            written == expected && (written < whole || SCompress_ReachedEnd(file.decompressor)))
             return written;
     }
     Fail(file, SBlckFilError::BadStream);

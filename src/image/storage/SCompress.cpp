@@ -119,6 +119,10 @@ bool SCompress_Decompress(SCompressEngine* engine, BytesIn source, BytesOut targ
     return true;
 }
 
+bool SCompress_ReachedEnd(const SCompressEngine* engine) {
+    return engine && engine->result == Z_STREAM_END;
+}
+
 void SCompress_GetError(const SCompressEngine* engine, TextOut text) {
     text.set("");
     if (!engine) return;

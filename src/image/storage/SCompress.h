@@ -24,5 +24,6 @@ bool SCompress_Compress(SCompressEngine* engine, BytesIn source, BytesOut target
 
 // Also TRUE when the source ended early or the target is full: compare written with what has to come.
 bool SCompress_Decompress(SCompressEngine* engine, BytesIn source, BytesOut target, std::size_t& written);
+bool SCompress_ReachedEnd(const SCompressEngine* engine); // was that stream whole? Its checksum comes last
 
 void SCompress_GetError(const SCompressEngine* engine, TextOut text);

@@ -143,7 +143,7 @@ bool Unpack(SQGF& qgf, std::size_t size, std::size_t& unpacked) {
     if (qgf.buffer.size() <= room) qgf.buffer.resize(room + 1); // never null
     if (SCompress_Decompress(qgf.decompressor, {qgf.compressed.data(), size}, {qgf.buffer.data(), room},
                              unpacked)) {
-        return true;
+        return SCompress_ReachedEnd(qgf.decompressor); // damaged data can fill the line, too
     }
     std::string reason;
     SCompress_GetError(qgf.decompressor, reason);

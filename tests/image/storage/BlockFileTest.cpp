@@ -1,6 +1,7 @@
 #include "image/storage/SBlckFil.h"
 
 #include "base/messages/Messages.h"
+#include "support/Files.h"
 #include "support/SmallDisk.h"
 
 #include <gtest/gtest.h>
@@ -162,6 +163,29 @@ TEST(SBlckFil, StoresWhatReadersExpect) {
     EXPECT_EQ(SBlckFil_error, SBlckFilError::ReadOnly);
     SBlckFil_Close(file);
     EXPECT_EQ(SBlckFil_error, SBlckFilError::None);
+}
+
+// Damaged packed data may unpack to as many bytes as were there: their checksum has to be reached.
+TEST(SBlckFil, TakesNoDamagedBlockForAGoodOne) {
+    const ErrorLevel level;
+    std::mt19937 random(7);
+    std::string row(3000, ' ');
+    for (std::size_t i = 1; i < row.size(); ++i)
+        row[i] = random() % 8 ? row[i - 1] : static_cast<char>(random());
+    auto file = SBlckFil_Create("blocks", 0, SBlckFilOffsets::Bits32);
+    SBlckFil_WriteBlock(*file, 0, row, SBlckFilCoding::Compressed);
+    SBlckFil_Close(file);
+    const std::string whole = ReadFile("blocks");
+    constexpr std::size_t start = 32; // behind the header; the tables follow
+    const std::size_t size = Stored("blocks", 8) - start;
+    for (int i = 0; i < 300; ++i) {
+        std::string damaged = whole;
+        damaged[start + random() % size] ^= static_cast<char>(1 << random() % 8);
+        WriteFile("blocks", damaged);
+        file = SBlckFil_Open("blocks", FileAccessMode::Read);
+        const std::string read = Read(*file, 0);
+        EXPECT_TRUE(read.empty() || read == row) << i;
+    }
 }
 
 // It can't keep its old blocks, too.
