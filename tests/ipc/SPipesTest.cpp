@@ -154,7 +154,8 @@ TEST(SPipes, TalksInBothDirections) {
 
     SPipes_BiPipeOpen("sleep 0.2", output, input);
     EXPECT_LT(seconds([&] { SPipes_BiPipeClose(output, input, SPipesEnding::Leave); }), 0.15);
-    Utility_Delay(400);
+    siginfo_t ended;
+    waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
     SPipes_BiPipeOpen("sleep 600", output, input); // forgets the one before
     EXPECT_LT(seconds([&] { SPipes_BiPipeClose(output, input, SPipesEnding::Terminate); }), 60);
     expectNoChild();
