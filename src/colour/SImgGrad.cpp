@@ -105,7 +105,8 @@ Owned<SImgGrad> SImgGrad_Create(std::string_view name, bool flag) {
 Owned<SImgGrad> SImgGrad_Load(std::string_view name) {
     const ErrorLevel level;
     const FileIO_Guard file(FileIO_Open(name, FileAccessMode::Read));
-    return file ? Read(file, name) : nullptr;
+    Owned<SImgGrad> gradation = file ? Read(file, name) : nullptr;
+    return Messages_ErrorCount(true) == 0 ? std::move(gradation) : nullptr; // an unread curve isn't none
 }
 
 bool SImgGrad_Save(const SImgGrad* gradation) {

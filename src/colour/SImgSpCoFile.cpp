@@ -155,7 +155,7 @@ SImgSpCoLoaded SImgSpCo_Load(std::string_view path, SImgSpCoList& orderColors, S
         if (block == "Color") ReadColor(file, orderColors, mapping, assignment);
         if (block == "ExportColorStatus" && !ReadStatus(file, orderColors)) return SImgSpCoLoaded::Syntax;
     }
-    return SImgSpCoLoaded::Done;
+    return BFileIO_ioError > ioEndOfFile ? SImgSpCoLoaded::NotOpened : SImgSpCoLoaded::Done;
 }
 
 SImgSpCoSaved SImgSpCo_Save(std::string_view path, const SImgSpCoList& orderColors,

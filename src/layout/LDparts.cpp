@@ -5,6 +5,7 @@
 #include "base/texts/SPrintf.h"
 #include "containers/settings/SImgInfo.h"
 #include "containers/settings/SrcFile.h"
+#include "containers/text/FollowedFile.h"
 #include "containers/text/SEchoBuf.h"
 #include "image/SImage.h"
 #include "layout/LRparts.h"
@@ -381,8 +382,7 @@ bool LDparts_SaveQOF(LDparts* part) {
     std::string fileName, pathName;
     LDparts_SplitGeoName(part->outlineName, fileName, pathName);
     const ErrorLevel level;
-    std::optional<SQOF> outlines =
-        DirAcces_Access(fileName, AccessMode::Exists) ? SQOF_Load(fileName) : SQOF{};
+    std::optional<SQOF> outlines = FileStamp::Of(fileName).exists() ? SQOF_Load(fileName) : SQOF{};
     if (!outlines) return false;
     if (pathName.empty()) SQOF_GetFirstId(*outlines, pathName); // the one that loading takes
     SQOF_PutPath(*outlines, pathName, LDparts_WholeOutline(*part));

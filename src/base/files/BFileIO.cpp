@@ -363,8 +363,8 @@ void BFileIO_ReadChar(BFileIO file, char& c) {
     do {
         next = getc_unlocked(file.stream);
     } while (next == '\r' || (next == EOF && Interrupted(file.stream)));
-    if (next == EOF) {
-        BFileIO_ioError = ioEndOfFile;
+    if (next == EOF) { // also behind an earlier failure: the text isn't whole
+        BFileIO_ioError = std::ferror(file.stream) ? ioFailed : ioEndOfFile;
         return;
     }
     if (next == 26) BFileIO_ioError = ioEndOfFile;

@@ -69,7 +69,7 @@ void BFileIO_Read(BFileIO file, void* buffer, std::size_t count); // fewer bytes
 // and the close. Only when these leave no error has everything arrived.
 void BFileIO_Write(BFileIO file, const void* buffer, std::size_t count);
 
-// The text rules of FileIO_ReadChar, but at the end of the file c stays as it is.
+// The text rules of FileIO_ReadChar, but at the end c stays as it is. A failure is noted only, as ioFailed.
 void BFileIO_ReadChar(BFileIO file, char& c);
 void BFileIO_UngetChar(BFileIO file);
 void BFileIO_PreserveTABs(BFileIO file);

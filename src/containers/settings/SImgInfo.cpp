@@ -1,5 +1,6 @@
 #include "containers/settings/SImgInfo.h"
 
+#include "base/files/BFileIO.h"
 #include "base/files/SFilMisc.h"
 #include "containers/settings/SConfigF.h"
 #include "containers/tables/StrHash.h"
@@ -10,6 +11,7 @@
 struct SImgInfo {
     Owned<StrHash> table = StrHash_CreateTable(256);
     Owned<StrHashIterator> walk = {};
+    bool unread = false; // the file is there, but not all of it could be read: never saved over
 };
 
 namespace {
@@ -72,7 +74,7 @@ bool SImgInfo_Browse(SImgInfo* info, bool first, TextOut key, TextOut value) {
 }
 
 void SImgInfo_Store(std::string_view imageName, const SImgInfo* info) {
-    if (imageName.empty()) return;
+    if (imageName.empty() || (info && info->unread)) return;
     std::string name(imageName);
     SImgInfo_InfoFilename(name);
     const Owned<SConfigF> file = SConfigF_Create("", name);
@@ -97,6 +99,7 @@ Owned<SImgInfo> SImgInfo_Retrieve(std::string_view imageName) {
         SConfigF_SplitField(entry, key, value);
         SImgInfo_Add(*info, key, value);
     }
+    info->unread = BFileIO_ioError > ioEndOfFile && BFileIO_ioError != ioNotFound;
     return info;
 }
 

@@ -18,7 +18,7 @@ void SImgInfo_Add(SImgInfo& info, std::string_view key, std::string_view value);
 bool SImgInfo_Lookup(const SImgInfo* info, std::string_view key, TextOut value);
 bool SImgInfo_Browse(SImgInfo* info, bool first, TextOut key, TextOut value); // one walk at a time
 
-// The name is the image's. A file that isn't there, or can't be read, gives an empty record.
+// The name is the image's. Without a file the record is empty; one that can't be read is never saved over.
 void SImgInfo_Store(std::string_view imageName, const SImgInfo* info);
 Owned<SImgInfo> SImgInfo_Retrieve(std::string_view imageName);
 

@@ -201,7 +201,8 @@ bool ReadSettings(BFileIO file, std::string_view section, Reading reading) {
 }
 
 void ReadAndClose(BFileIO file, std::string_view program, Reading reading) {
-    ReadSettings(file, SectionOf(program), reading);
+    const bool whole = ReadSettings(file, SectionOf(program), reading);
+    if (!whole && reading == Reading::Strict) FailSetting(srcUnreadable, program);
     ErrorLevel level;
     BFileIO_Close(file);
 }

@@ -14,15 +14,18 @@
 
 // Differs after every change of a file, also within one second and when another file has taken its place.
 struct FileStamp {
+    // Unknown: its server doesn't answer. It counts as existing, so that opening it tells the reason.
+    static constexpr std::int64_t missing = -1, unknown = -2;
+
     std::int64_t nanoseconds = 0;
-    std::int64_t size = -1; // -1: there is no such file, nor a link to one that is out of reach
+    std::int64_t size = missing; // of a link to what is out of reach its own
     std::uint64_t inode = 0;
 
     static FileStamp Of(std::string_view path);
-    bool exists() const { return size >= 0; }
+    bool exists() const { return size != missing; }
     bool IsOutdated(std::string_view path) const { // by another file, or by other contents
         const FileStamp now = Of(path);
-        return now.exists() && now != *this;
+        return now.size >= 0 && now != *this;
     }
     bool operator==(const FileStamp&) const = default;
 };

@@ -13,7 +13,7 @@
 class ListText {
 public:
     explicit ListText(std::string_view name); // FALSE, with the reason raised, when it can't be opened
-    explicit operator bool() const { return bool(file_); }
+    explicit operator bool() const { return file_ && !BFileIO_FError(file_); } // also FALSE: a read failed
 
     bool Next(std::string& line);
     bool Next(std::int32_t& number); // the one that the next line begins with

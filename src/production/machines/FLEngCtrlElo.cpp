@@ -2,6 +2,7 @@
 #include "production/machines/FLEngCtrl.h"
 
 #include "base/files/DirAcces.h"
+#include "containers/text/FollowedFile.h"
 #include "engravers/EngraverFiles.h"
 #include "engravers/ohio/SExpOhio.h"
 
@@ -84,7 +85,7 @@ bool FLEngCtrl_RecyclableEloFilename(std::string_view candidate, std::string_vie
     if (candidate.empty() ||
         candidate != DirAcces_IncludePath(exportDirectory, EngraverFiles_NameOf(candidate)))
         return false;
-    if (!DirAcces_Access(candidate, AccessMode::Exists)) return true;
+    if (!FileStamp::Of(candidate).exists()) return true;
     std::string recorded;
     if (!SExpOhio_ParseLayoutForCylName(candidate, recorded)) return false;
     if (recorded == owner.cylinderName || recorded == owner.cylinderNumber) return true;

@@ -78,7 +78,7 @@ bool SImulti_Open(SImage& image, std::string_view) {
         images.push_back({std::move(member), left + 1, width});
         left += width + 2 + gap;
     }
-    if (images.empty()) return false;
+    if (!text || images.empty()) return false;
 
     const SImage& first = *images[0].image;
     image.sequence = SImageScanOrder::TopBottom; // whatever was asked for

@@ -70,7 +70,7 @@ bool ReadList(std::string_view name, List& list) {
         if (source == list.sources.end()) source = list.sources.insert(source, {file});
         source->merged.emplace(static_cast<std::size_t>(channel), list.channels);
     }
-    return list.channels > 0;
+    return text && list.channels > 0;
 }
 
 bool ReadsAnywhere(const Source& source) {
