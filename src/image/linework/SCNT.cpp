@@ -426,7 +426,7 @@ void Free(SCNT* file) noexcept {
         ErrorLevel level;
         FileIO_Close(file->file);
         const bool closed = FileIO_ioError == ioNone;
-        DirAcces_ChMod(file->name, 0666);
+        if (DirAcces_Access(file->name, AccessMode::Write)) DirAcces_ChMod(file->name, 0666);
         level.Catch();
         if (failedBefore || !closed) Fail(*file, SCNTError::CannotWrite);
     }
@@ -435,7 +435,10 @@ void Free(SCNT* file) noexcept {
 
 Owned<SCNT> SCNT_Open(std::string_view name) {
     auto file = NewRecord(name);
+    ErrorLevel level;
     file->file = FileIO_Open(file->name, FileAccessMode::ReadWrite);
+    level.Catch();
+    if (!file->file) file->file = FileIO_Open(file->name, FileAccessMode::Read); // write-protected
     if (!file->file) return nullptr;
     DirEntry entry;
     DirAcces_FileStatF(file->file, entry);

@@ -19,7 +19,8 @@ extern SCNTError SCNT_error;
 struct SCNT;
 void Free(SCNT* file) noexcept; // closes it
 
-Owned<SCNT> SCNT_Open(std::string_view name); // also for writing; null without an error when it is none
+// Also for writing where that is permitted; null without an error when it is none.
+Owned<SCNT> SCNT_Open(std::string_view name);
 Owned<SCNT> SCNT_Create(std::string_view name, std::int32_t width, std::int32_t lines, std::int32_t channels,
                         double linesCMx, double linesCMy); // all transparent
 void SCNT_Close(Owned<SCNT>& file);
