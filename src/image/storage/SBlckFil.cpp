@@ -9,8 +9,10 @@
 #include "image/storage/SCompress.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <exception>
+#include <fcntl.h>
 #include <limits>
 #include <string>
 #include <utility>
@@ -28,6 +30,7 @@ constexpr std::int64_t maxEnd32 = 4294967294; // of the data of a file with 32-b
 constexpr std::size_t packedPrefix = 8; // the length of a compressed block before it was compressed, and 0
 constexpr std::size_t smallestPacked = 32;
 constexpr std::size_t bestPacking = 1032; // deflate makes nothing smaller than by this factor
+constexpr std::string_view changedElsewhere = "Somebody else is changing it.";
 
 struct Extent {
     std::int64_t offset = 0;
@@ -372,8 +375,21 @@ void Flush(SBlckFil& file) {
     if (WriteMainHeader(file)) file.dirty = false;
 }
 
+// Of two who change a file, each would save tables that know nothing of the other's blocks. Unlike the locks
+// of FileIO, this one also holds between two handles of a program. Where none is to be had, nobody is
+// refused.
+bool Lock(FileIO file, short type = F_WRLCK) {
+    struct flock whole = {};
+    whole.l_type = type;
+    while (fcntl(FileIO_FileToInt(file), F_OFD_SETLK, &whole) != 0) {
+        if (errno != EINTR) return errno != EAGAIN && errno != EACCES;
+    }
+    return true;
+}
+
 void CloseFile(SBlckFil& file) {
     ErrorLevel level;
+    if (file.writable) Lock(file.file, F_UNLCK); // a forked process may still have the file
     FileIO_ioError = ioNone;
     FileIO_Close(file.file);
     const std::uint8_t reason = FileIO_ioError;
@@ -401,10 +417,16 @@ Owned<SBlckFil> SBlckFil_Create(std::string_view name, std::size_t headerSize, S
     auto file = MakeOwned<SBlckFil>();
     file->name = name;
     ErrorLevel level;
-    file->file = FileIO_Create(name, FileAccessMode::ReadWrite);
+    bool busy = false;
+    if (DirAcces_Access(name, AccessMode::Exists)) {
+        const FileIO_Guard older(FileIO_Open(name, FileAccessMode::ReadWrite));
+        busy = older && !Lock(older);
+    }
+    if (!busy) file->file = FileIO_Create(name, FileAccessMode::ReadWrite);
+    if (file->file) Lock(file->file);
     level.Catch();
     if (!file->file) {
-        SFilMisc_ExplainWriting(name);
+        busy ? Messages_SupplyAdditionalInfo(changedElsewhere) : SFilMisc_ExplainWriting(name);
         Fail(name, SBlckFilError::NotCreated);
         return nullptr;
     }
@@ -433,7 +455,12 @@ Owned<SBlckFil> SBlckFil_Open(std::string_view name, FileAccessMode mode) {
         Fail(name, SBlckFilError::NotOpened);
         return nullptr;
     }
-    if (ReadMainHeader(*file)) return file;
+    if (file->writable && !Lock(file->file)) {
+        Messages_SupplyAdditionalInfo(changedElsewhere);
+        Fail(name, SBlckFilError::NotOpened);
+    } else if (ReadMainHeader(*file)) {
+        return file;
+    }
     const SBlckFilError error = SBlckFil_error;
     file = nullptr;
     SBlckFil_error = error;

@@ -11,7 +11,10 @@
 #include <fstream>
 #include <map>
 #include <random>
+#include <signal.h>
 #include <string>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 
@@ -246,4 +249,30 @@ TEST(SBlckFil, FreesMoreThanTwoGigabytes) {
     file = SBlckFil_Open("blocks", FileAccessMode::Read);
     EXPECT_EQ(Read(*file, 0), "again");
     EXPECT_EQ(SBlckFil_GetBlockSize(*file, 3), 100u);
+}
+
+TEST(SBlckFil, IsChangedByOneHandleAtATime) {
+    auto file = SBlckFil_Create("blocks", 0, SBlckFilOffsets::Bits32);
+    const std::string first(100, 'a'), second(200, 'b');
+    const auto refuse = [](Owned<SBlckFil> other) {
+        EXPECT_FALSE(other);
+        std::string reason, reasons;
+        while (Messages_ErrorReason(reason)) reasons += reason;
+        EXPECT_NE(reasons.find("Somebody else is changing it."), std::string::npos) << reasons;
+    };
+    const ErrorLevel level;
+    for (const std::string& data : {first, second}) {
+        refuse(SBlckFil_Open("blocks", FileAccessMode::ReadWrite));
+        refuse(SBlckFil_Create("blocks", 0, SBlckFilOffsets::Bits32));
+        SBlckFil_WriteBlock(*file, 0, data, SBlckFilCoding::Raw);
+        if (data == second) EXPECT_EQ(Read(*SBlckFil_Open("blocks", FileAccessMode::Read), 0), first);
+        const int child = fork(); // has the file, too
+        if (child == 0) pause();
+        SBlckFil_Close(file);
+        file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        ASSERT_TRUE(file);
+        EXPECT_EQ(Read(*file, 0), data);
+    }
 }
