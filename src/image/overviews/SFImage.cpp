@@ -8,6 +8,7 @@
 #include "image/overviews/SIsuffix.h"
 
 #include <algorithm>
+#include <array>
 
 constinit std::uint8_t SFImage_imgError = imgNone;
 
@@ -160,6 +161,10 @@ std::string SFImage_SepName(std::string_view name, std::size_t channel) {
     return WithEnding(name, labels.substr(channel, 1)).append(SFilMisc_SuffixOf(name));
 }
 
+bool Exists(std::string_view path) {
+    return DirAcces_Access(path, AccessMode::Exists);
+}
+
 // Does it for the image's suffix, then for those of its overviews, which need not be there.
 template <class Change> void WithOverviews(std::string_view name, Change change) {
     SFImage_imgError = DirAcces_dirError == dirNone ? imgNone : imgNoDriver;
@@ -173,6 +178,36 @@ template <class Change> void WithOverviews(std::string_view name, Change change)
 }
 
 } // namespace
+
+std::vector<std::string> SFImage_Separations(std::string_view name, bool damagedToo) {
+    constexpr std::size_t processColours = 4, letterA = labels.find('A');
+    using Shape = std::array<double, 5>;
+    const ErrorLevel quiet;
+    const std::uint8_t error = SImage_imgError;
+    const std::string whole(name);
+    const SImageWork work(whole); // no special option maps the channels
+    std::vector<std::string> own;
+    std::vector<Shape> shapes(damagedToo); // of the first four; that of a damaged file is empty
+    for (std::size_t c = 0; c < labels.size(); ++c) {
+        if (c == processColours) {
+            if (own.size() == 1 && (Exists(name) || Exists(SFImage_SepName(name, letterA)))) own.clear();
+            if (own.empty()) break;
+        }
+        std::string path = SFImage_SepName(name, c);
+        if (!Exists(path)) continue;
+        Shape shape = {};
+        if (const auto image =
+                SImage_OpenStored(path, true, SImageAccess::Read, SImageScanOrder::TopBottom)) {
+            if (image->channels != 1) continue;
+            shape = {double(image->horiRes), double(image->vertRes), double(image->bitDepth), image->linesCMx,
+                     image->linesCMy};
+            if (c < processColours) shapes.push_back(shape);
+        }
+        if (c < processColours || std::ranges::count(shapes, shape) > 0) own.push_back(std::move(path));
+    }
+    SImage_imgError = error;
+    return own;
+}
 
 Owned<SImage> SFImage_Join(std::vector<Owned<SImage>> channels) {
     if (channels.empty()) return nullptr;
@@ -256,8 +291,9 @@ void SFImage_Remove(std::string_view name, std::string_view options) {
     const Passing passing;
     if (!SFImage_Separate(name, options)) return SImage_Remove(name, options);
     const ErrorLevel level;
-    for (std::size_t c = 0; c <= labels.size(); ++c)
-        SImage_Remove(SFImage_SepName(name, c), WithoutFlag(options));
+    std::vector<std::string> files = SFImage_Separations(name, false);
+    files.emplace_back(name);
+    for (const std::string& file : files) SImage_Remove(file, WithoutFlag(options));
     SImage_imgError = imgNone;
 }
 

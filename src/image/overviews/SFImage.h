@@ -21,6 +21,11 @@ void SFImage_Close(Owned<SImage>& image);
 void SFImage_SelectChannels(SImage* image, const ChannelSet& set);
 SImage* SFImage_FineImage(SImage* image, std::int32_t channel); // any other image is its own
 
+// The files of an image that has one for each channel. Other images can be called like them: behind the
+// fourth only those count that are like one of the first four, or else damaged, and a single "job1C" doesn't
+// beside a "job1" or "job1A".
+std::vector<std::string> SFImage_Separations(std::string_view name, bool damagedToo);
+
 void SFImage_Remove(std::string_view name, std::string_view options);
 void SFImage_Rename(std::string_view oldName, std::string_view newName); // these two with its overviews
 void SFImage_ChMod(std::string_view name, std::uint32_t mode);

@@ -3,6 +3,7 @@
 #include "engravers/ohio/SOeeComp.h"
 #include "formats/Contract.h"
 #include "image/ScanOps.h"
+#include "image/overviews/SFImage.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
 
@@ -270,6 +271,41 @@ TEST(SIoee, SeparationsReplaceASingleFile) {
         Put("a" + suffix, "new");
         SImage_Close(image);
         EXPECT_EQ(Contents("a" + suffix), "new") << "that image was only read";
+    }
+}
+
+// "a10" is the fifth separation of "a1", or another image.
+TEST(SIoee, RemovesSeparationsButNoOtherImage) {
+    const struct {
+        Names files, others; // these have another size
+        Names left;
+    } cases[] = {
+        {{"a1", "a1C", "a1M", "a1Y", "a1K", "a10", "a11", "a1B"}, {}, {}},
+        {{"a1K", "a10", "a13"}, {}, {}}, // the colours that were used
+        {{"a1C", "a1M", "a1Y", "a1K", "a11"}, {"a10"}, {"a10"}},
+        {{"a1M", "a1Y", "a1K", "a10"}, {"a1C"}, {}}, // one was made anew
+        {{"a1", "a10", "a11", "a1A", "a1B", "a1C"}, {}, {"a10", "a11", "a1A", "a1B", "a1C"}},
+        {{"a1A", "a1B", "a1C", "a1D"}, {}, {"a1A", "a1B", "a1C", "a1D"}},
+        {{"a1", "a1S", "a1M", "a1L"}, {}, {"a1S", "a1M", "a1L"}},
+        {{"a10"}, {}, {"a10"}},
+    };
+    for (const std::string suffix : {".oct", ".olw", ".tif", ".qif"}) {
+        const std::string options = suffix.starts_with(".o") ? "" : "f";
+        for (const auto& [files, others, left] : cases) {
+            for (const std::string& file : Files()) std::filesystem::remove(file);
+            for (const std::string& file : files) SavePicture(file + suffix, SomePicture(9, 5, 1));
+            for (const std::string& file : others) SavePicture(file + suffix, SomePicture(9, 6, 1));
+            Names wanted;
+            for (const std::string& file : left) wanted.insert(file + suffix);
+            SFImage_Remove("a1" + suffix, options);
+            EXPECT_EQ(Files(), wanted) << suffix;
+        }
+        if (options.empty()) continue;
+        SavePicture("a1" + suffix, SomePicture(9, 5, 4), options);
+        SavePicture("a10" + suffix, SomePicture(9, 5, 3));
+        Put("a11" + suffix, "of a kind that only other programs read");
+        SFImage_Remove("a1" + suffix, options);
+        EXPECT_EQ(Files(), (Names{"a10" + suffix, "a11" + suffix}));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "base/numbers/BConvert.h"
 #include "base/texts/StringOp.h"
 #include "image/SIqifOptions.h"
+#include "image/overviews/SFImage.h"
 
 namespace {
 
@@ -40,14 +41,13 @@ void OeeFile_Capabilities(SImageAccess access, std::string_view suffix, SImageCa
     if (!found.empty()) caps.channelCounts = found;
 }
 
-std::vector<std::string> OeeFile_Remove(std::string_view name, std::string_view suffix) {
-    std::vector<std::string> removed;
-    for (std::size_t number = 0; number <= letters.size(); ++number) { // the last has no letter
-        std::string path = OeeFile_SepName(name, number, suffix);
-        if (DirAcces_Access(path, AccessMode::Write) && DirAcces_RemoveFile(path))
-            removed.push_back(std::move(path));
-    }
-    return removed;
+std::vector<std::string> OeeFile_Remove(std::string_view name) {
+    std::vector<std::string> files = SFImage_Separations(name, true);
+    files.emplace_back(name);
+    std::erase_if(files, [](const std::string& path) {
+        return !DirAcces_Access(path, AccessMode::Write) || !DirAcces_RemoveFile(path);
+    });
+    return files;
 }
 
 // ---- Reading ---------------------------------------------------------------------------------------

@@ -14,7 +14,7 @@ inline constexpr std::int32_t OeeFile_mostSeparations = 16;
 
 std::string OeeFile_SepName(std::string_view name, std::size_t separation, std::string_view suffix);
 void OeeFile_Capabilities(SImageAccess access, std::string_view suffix, SImageCaps& caps);
-std::vector<std::string> OeeFile_Remove(std::string_view name, std::string_view suffix); // what is gone
+std::vector<std::string> OeeFile_Remove(std::string_view name); // what is gone
 
 class OeeFile : public SImageFile {
 public:

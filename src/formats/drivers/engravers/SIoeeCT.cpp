@@ -116,7 +116,7 @@ void SIoeeCT_Capabilities(SImageAccess access, std::string_view, SImageCaps& cap
 }
 
 void SIoeeCT_Remove(std::string_view name, std::string_view) {
-    for (const std::string& file : OeeFile_Remove(name, suffix)) RemoveLists(file);
+    for (const std::string& file : OeeFile_Remove(name)) RemoveLists(file);
     RemoveLists(name);
 }
 

@@ -158,7 +158,7 @@ void SIoeeLW_Capabilities(SImageAccess access, std::string_view, SImageCaps& cap
 }
 
 void SIoeeLW_Remove(std::string_view name, std::string_view) {
-    OeeFile_Remove(name, suffix);
+    OeeFile_Remove(name);
 }
 
 } // namespace

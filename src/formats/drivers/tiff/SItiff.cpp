@@ -16,6 +16,7 @@
 #include "formats/tiff/STiffLib.h"
 #include "formats/tiff/TiffCommon.h"
 #include "image/SIqifOptions.h"
+#include "image/overviews/SFImage.h"
 
 #include <algorithm>
 #include <vector>
@@ -285,10 +286,10 @@ void SItiff_Capabilities(SImageAccess access, std::string_view options, SImageCa
 }
 
 void SItiff_Remove(std::string_view name, std::string_view options) {
-    DirAcces_RemoveFile(name);
-    for (std::size_t channel = 0; SIqif_SearchOpt(options, 'f') && channel < STIFFr_mostFiles; ++channel) {
-        DirAcces_RemoveFile(STIFFr_ChannelFileName(name, channel, false));
-    }
+    std::vector<std::string> files;
+    if (SIqif_SearchOpt(options, 'f')) files = SFImage_Separations(name, false);
+    files.emplace_back(name);
+    std::ranges::for_each(files, DirAcces_RemoveFile);
 }
 
 constexpr SImageFormat FormatWith(bool (*create)(SImage&, std::string_view)) {
