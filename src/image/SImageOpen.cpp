@@ -1,5 +1,6 @@
 // Opening, creating and closing images, and the files of new ones.
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/files/SFilMisc.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
@@ -322,6 +323,7 @@ std::string SImage_NewFile(SImage& image, std::string_view name) {
     }
     SImageState::NewFile file{std::string(name), std::string(name)};
     if (state.direct) {
+        FileReplacement_Detach(file.name);
         file.older = StampOf(file.name);
     } else {
         SFilMisc_CreateTmpNameWD(file.path, "");
@@ -334,6 +336,7 @@ std::string SImage_NewFile(SImage& image, std::string_view name) {
 void SImage_NewFileInPlace(SImage& image, std::string_view name) {
     const std::string path(name);
     SImageState& state = SImage_StateOf(image);
+    FileReplacement_Detach(path);
     state.newFiles.push_back({path, path, StampOf(path)});
     if (!state.direct) temporaries->emplace(path, state.newFiles.back().older);
 }

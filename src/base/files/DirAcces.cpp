@@ -1,6 +1,7 @@
 // Errors, the status of files, and the operations on files and directories.
 #include "base/files/DirAcces.h"
 
+#include "base/files/FileReplacement.h"
 #include "base/files/OutIn.h"
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
@@ -371,7 +372,8 @@ void DirAcces_Copy(std::string_view source, std::string_view target) {
     }
     if (error != 0 && error != ENOENT) return Fail(error, goal);
     if (error == 0 && SameFile(from, to)) return Refuse(dirExists, goal);
-    if (!CopyContents(source, goal)) Refuse(dirFailed, goal);
+    const bool linked = error == 0 && S_ISREG(to.st_mode) && to.st_nlink > 1;
+    if (!(linked ? FileReplacement_Copy : CopyContents)(source, goal)) Refuse(dirFailed, goal);
 }
 
 void DirAcces_Move(std::string_view source, std::string_view target) {

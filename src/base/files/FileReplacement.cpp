@@ -2,6 +2,7 @@
 
 #include "base/files/DirAcces.h"
 #include "base/files/SFilMisc.h"
+#include "base/messages/Messages.h"
 
 #include <sys/stat.h>
 #include <tuple>
@@ -53,4 +54,22 @@ bool FileReplacement_Save(std::string_view path, std::string_view bytes) {
     if (!replacement.file()) return false;
     FileIO_Write(replacement.file(), bytes.data(), bytes.size());
     return replacement.Finish(FileIO_ioError == ioNone);
+}
+
+bool FileReplacement_Copy(std::string_view source, std::string_view path) {
+    ErrorLevel level;
+    FileReplacement replacement(path);
+    if (replacement.file()) DirAcces_Copy(source, replacement.temporary());
+    const bool replaced = replacement.Finish(DirAcces_dirError == dirNone, FileSync::No);
+    level.End(); // the caller gets the reasons
+    return replaced;
+}
+
+void FileReplacement_Detach(std::string_view path) {
+    struct stat status;
+    const std::string name(path);
+    if (stat(name.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink < 2) return;
+    const ErrorLevel level;
+    if (!FileReplacement_Copy(path, path) && DirAcces_Access(path, AccessMode::Write))
+        unlink(name.c_str()); // the disk is full
 }

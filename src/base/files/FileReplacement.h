@@ -33,3 +33,8 @@ private:
 };
 
 bool FileReplacement_Save(std::string_view path, std::string_view bytes); // all of it at once
+
+// Files may have other names, as linked images have them. Those keep the old contents when a copy takes the
+// place of this name, and when it gets a copy of its own before somebody writes over it.
+bool FileReplacement_Copy(std::string_view source, std::string_view path);
+void FileReplacement_Detach(std::string_view path);

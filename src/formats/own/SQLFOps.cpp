@@ -1,6 +1,7 @@
 #include "formats/own/SQLFOps.h"
 
 #include "base/files/DirAcces.h"
+#include "base/files/FileReplacement.h"
 #include "base/messages/Messages.h"
 #include "base/process/Processe.h"
 #include "containers/progress/SNotiDur.h"
@@ -49,6 +50,7 @@ bool SQLFOps_CopyQLF(std::string_view sourceName, std::string_view targetName, b
         Messages_Error("SQLF", static_cast<std::uint32_t>(SQLF_qlfError));
         return false;
     }
+    FileReplacement_Detach(targetName);
     Owned<SQLF> target =
         SQLF_Create(targetName, info.width, info.lines, static_cast<std::int32_t>(info.channels));
     if (!target) return false;

@@ -116,6 +116,37 @@ TEST(Companions, OfAReplacedImageGo) {
     EXPECT_EQ(Present().size(), shared.size());
 }
 
+// One order's image may be linked into another order.
+TEST(Companions, AnImageLeavesTheOtherNamesOfTheReplacedOneAlone) {
+    const auto link = [](const std::string& suffix, int mode) {
+        Make("a" + suffix + " old" + suffix);
+        fs::permissions("old" + suffix, fs::perms(mode));
+        ASSERT_TRUE(FLDirs_LinkImage("old" + suffix, "b" + suffix, true));
+    };
+    for (const Operation operation : {copies[0], copies[1], moves[0], moves[1]}) {
+        link(".tif", 0640);
+        EXPECT_TRUE(operation("a.tif", "b.tif"));
+        EXPECT_EQ(ReadFile("b.tif") + ReadFile("old.tif"), "a.tifold.tif");
+    }
+    for (const Operation copy : copies) {
+        link(".tif", 0444);
+        const Files files = Present();
+        const ErrorLevel level;
+        EXPECT_FALSE(copy("a.tif", "b.tif"));
+        EXPECT_EQ(Present(), files);
+    }
+    for (const auto& [suffix, options] :
+         {std::pair<std::string, const char*>{".eps", ""}, {".pre", ""}, {".tif", "z"}, {".qif", "f"}}) {
+        link(suffix, 0640);
+        auto image =
+            SImage_Create("b" + suffix, 20, 10, 4, SImageAccess::Write, SImageScanOrder::TopBottom, options);
+        SImage_Close(image);
+        EXPECT_EQ(ReadFile("old" + suffix), "old" + suffix);
+        EXPECT_GT(fs::file_size("b" + suffix), 100u);
+        EXPECT_EQ(fs::status("b" + suffix).permissions(), fs::perms(0640));
+    }
+}
+
 // An engraver would pass over the new image's ink.
 TEST(Companions, ListsOfSkippedRowsGoWithTheOlderImage) {
     const std::string all = "a.svs a.lfs aC.svs aM.svs aY.svs a.tif a.vct b.tif";
