@@ -397,6 +397,7 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
     const std::string_view skipList = SIsuffix_SkipSuffix(own);
     if (!skipList.empty()) companions.emplace_back(skipList);
     std::erase(companions, own);
+    if (SMetaImg_HasInksOfLayout(source) || SMetaImg_HasInksOfLayout(target)) std::erase(companions, ".qks");
 
     const ErrorLevel level;
     const auto carry = [&](const std::string& suffix) {

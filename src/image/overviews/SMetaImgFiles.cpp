@@ -69,6 +69,9 @@ void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view ta
         const std::string to = target.empty() ? "" : SMetaImg_WithSuffix(target, targetEnding);
         // "a.vct" is no companion of itself, and none takes the place of the image.
         if (from == name || from == target || (!target.empty() && (to == target || to == name))) return;
+        if ((ending == ".qks" && SMetaImg_HasInksOfLayout(name)) ||
+            (targetEnding == ".qks" && SMetaImg_HasInksOfLayout(target)))
+            return;
         const ErrorLevel level;
         operation(from, to);
     };
@@ -100,6 +103,13 @@ std::string SMetaImg_SharedInks(std::string_view image) {
             !SRegExpr_Match(companion, other) && SImage_FormatOfName(other) != SImageFormatCode::None)
             return path;
     return "";
+}
+
+bool SMetaImg_HasInksOfLayout(std::string_view image) {
+    const auto has = [&](std::string_view suffix) {
+        return DirAcces_Access(SMetaImg_WithSuffix(image, suffix), AccessMode::Exists);
+    };
+    return SFilMisc_HasRightSuffix(image, ".ps") && has(".ldl") && has(".qks");
 }
 
 void SMetaImg_Remove(std::string_view name, std::string_view options) {

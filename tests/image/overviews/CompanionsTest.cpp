@@ -244,6 +244,11 @@ TEST(Companions, InksStayForAnotherImageAndGoWithTheirOwn) {
         {removes, {".tif"}, "a.tif a.vct a.eps ab.ct a.QKt", "a.vct a.eps ab.ct"},
         {removes, {".eps"}, "a.eps a.cct a.tif a.txt ab.eps a.QKu", "a.cct a.tif a.txt ab.eps"},
 
+        {removes, {".ps"}, "a.ps a.ldl a.qks", "a.ldl a.qks"}, // they are the layout's
+        {renames, {".ps"}, "a.ps a.ldl a.qks", "a.ldl a.qks b.ps=a.ps"},
+        {copies, {".ps"}, "a.ps a.qks b.ps b.ldl b.qks", "a.ps a.qks b.ps=a.ps b.ldl b.qks"},
+        {moves, {".ps"}, "a.ps a.qks b.ps b.qks", "b.ps=a.ps b.qks=a.qks"},
+
         {renames, {".tif"}, "a.tif a.ct a.QKt", "a.ct a.QKt b.tif=a.tif b.QKt=a.QKt"},
         {renames, {".tif", ".ct"}, "a.tif a.ct a.QKt", "b.tif=a.tif b.ct=a.ct b.QKt=a.QKt"},
         {{Data<FLDirs_MoveImage>}, // the other family takes the overview along
