@@ -349,6 +349,41 @@ TEST(MetaImage, ReplacesAnOlderOverviewButNoOtherPicture) {
         Save("y.qif", SomePicture(1200, 200, 1));
         EXPECT_EQ(LoadPicture("y.tif").width, 283);
     }
+
+    for (const auto& [policy, name] :
+         {std::pair{SMetaImgPolicy::Tiff, "z.tif"}, {SMetaImgPolicy::Eps, "z.eps"}}) {
+        SMetaImg_SelectPolicy(policy);
+        SavePicture(name, other);
+        const std::string own = ReadFile(name), unreadable = "%!PS-Adobe-3.0 EPSF-3.0\n%%Creator: somebody";
+        for (const std::string& picture : {own, unreadable}) {
+            WriteFile(name, picture);
+            Save("z.qif", SomePicture(400, 200, 1));
+            EXPECT_TRUE(ReadFile(name) == picture);
+        }
+        WriteFile(name, ""); // as a power cut leaves it
+        Save("z.qif", SomePicture(400, 200, 1));
+        const std::string older = ReadFile(name);
+        EXPECT_NE(older, "");
+        Save("z.qif", SomePicture(1200, 200, 1));
+        EXPECT_GT(fs::file_size(name), older.size());
+    }
+}
+
+TEST(MetaImage, SharesItsInksWithAnotherPictureButNotWithItsOverview) {
+    SMetaImg_SelectPolicy(SMetaImgPolicy::Tiff);
+    const Picture picture = SomePicture(400, 200, 4);
+    for (const std::string name : {"a.tif", "c.ct"}) {
+        Save(name, picture);
+        const std::string inks = name.substr(0, 1) + ".QKt";
+        WriteFile(inks, "");
+        SMetaImg_Remove(name, "");
+        EXPECT_FALSE(fs::exists(inks)) << name;
+    }
+    SavePicture("b.tif", picture);
+    Save("b.ct", picture);
+    WriteFile("b.QKt", "");
+    SMetaImg_Remove("b.ct", "");
+    EXPECT_TRUE(fs::exists("b.QKt"));
 }
 
 TEST(MetaImage, MarksAndWrapsItsOverview) {

@@ -205,6 +205,9 @@ TEST(LDIO, AFullDiskLeavesBothOldFiles) {
         const ErrorLevel level;
         EXPECT_FALSE(LDIO_Write("disk/page.ldl", *page, parts));
         EXPECT_EQ(LDIO_lioError, lioNotOpened);
+        std::string reasons;
+        for (std::string reason; Messages_ErrorReason(reason);) reasons += reason;
+        EXPECT_NE(reasons.find("No space left"), npos) << reasons;
         EXPECT_EQ(ReadFile("disk/page.ldl"), layout);
         EXPECT_EQ(ReadFile("disk/page.qks"), separations);
         EXPECT_EQ(std::distance(fs::directory_iterator("disk"), {}), 2);

@@ -45,7 +45,7 @@ bool FileReplacement::Finish(bool written, FileSync sync) {
         DirAcces_AtomicRename(temporary_, path_);
         if (DirAcces_dirError == dirNone) return true;
     }
-    DirAcces_RemoveFile(temporary_);
+    unlink(temporary_.c_str()); // DirAcces would forget the reasons
     return false;
 }
 

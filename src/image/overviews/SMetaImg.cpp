@@ -211,16 +211,6 @@ std::int32_t ChannelsOf(std::string_view name, std::string_view options, std::in
     return channels;
 }
 
-// The name of a TIFF overview may be taken by a picture in its own right, even by the one that is being
-// converted. That one is finer than any overview, whose size may be off by a rounding.
-bool IsPicture(const std::string& name) {
-    const auto image = SFImage_Open(name, true, SImageAccess::Read, SImageScanOrder::TopBottom);
-    if (!image) return false;
-    std::int32_t width = 0, height = 0;
-    SMetaImg_ComputeDTPscaleRes(*image, true, width, height);
-    return image->horiRes - 1 > width && image->vertRes - 1 > height;
-}
-
 // Before anything is written. FALSE when the disk is full.
 bool Whiten(SImage& overview) {
     const std::int32_t width = overview.horiRes, height = overview.vertRes;
@@ -246,7 +236,8 @@ Owned<SImage> OverviewOf(const SImage& fine, const std::string& name, const SMet
                          const Names& ancestors) {
     Owned<SImage> overview;
     if (SImage_IsNew(fine)) {
-        if (BeginsAs(wanted.suffix, ".tif") && IsPicture(name)) return nullptr;
+        const bool plainFile = BeginsAs(wanted.suffix, ".tif") || wanted.suffix == ".eps";
+        if (plainFile && SMetaImg_IsPicture(name)) return nullptr;
         const std::string options = OptionsOf(fine, wanted);
         overview = SFImage_Create(name, wanted.width, wanted.height, ChannelsOf(name, options, fine.channels),
                                   SImageAccess::Write, fine.sequence, options);

@@ -96,11 +96,17 @@ std::string SMetaImg_SharedInks(std::string_view image) {
     SIsuffix_GetAllSufficesRegExp(companions);
     const Owned<SRegExpr> companion = SRegExpr_Create(companions);
     const std::string stem = inks.substr(0, inks.rfind('.')); // tells most files apart at once
+    const std::string overview = stem + std::string(SMetaImg_FileSuffix(SFilMisc_SuffixOf(own)));
+    const auto isImage = [&](const std::string& other) {
+        const SImageFormatCode format = SImage_FormatOfName(other);
+        return !SRegExpr_Match(companion, other) && format != SImageFormatCode::None &&
+               format != SImageFormatCode::NgsPC && // previews
+               (other != overview || SMetaImg_IsPicture(DirAcces_IncludePath(directory, other)));
+    };
     const ErrorLevel level;
     const Owned<DirType> entries = DirAcces_OpenDir(directory.empty() ? "." : directory);
     for (std::string other; DirAcces_GetDirEntryName(entries, other);)
-        if (other.starts_with(stem) && other != own && SColSepa_MakeQKSname(other) == inks &&
-            !SRegExpr_Match(companion, other) && SImage_FormatOfName(other) != SImageFormatCode::None)
+        if (other.starts_with(stem) && other != own && SColSepa_MakeQKSname(other) == inks && isImage(other))
             return path;
     return "";
 }

@@ -1,5 +1,8 @@
 // Which overview an image gets, and which one to show.
+#include "base/files/DirAcces.h"
 #include "base/messages/Messages.h"
+#include "base/numbers/BConvert.h"
+#include "formats/common/FormatInput.h"
 #include "image/overviews/SFImage.h"
 #include "image/overviews/SIsuffix.h"
 #include "image/overviews/SMetaImgParts.h"
@@ -23,6 +26,20 @@ std::int32_t Rounded(double pixels) {
 
 std::string_view TiffSuffix(std::string_view fineSuffix) {
     return SMetaImg_Tiff(fineSuffix) ? ".TIF" : ".tif";
+}
+
+// Finer than any overview, whose size may be off by a rounding.
+bool IsFiner(std::int32_t columns, std::int32_t rows, std::int32_t width, std::int32_t height) {
+    return columns - 1 > width && rows - 1 > height;
+}
+
+// Takes off the text up to the number's end. 0 when there is none.
+std::int32_t NumberBehind(std::string_view words, std::string_view& text) {
+    const std::size_t at = text.find(words);
+    text = at == npos ? "" : text.substr(at + words.size());
+    std::int32_t number = 0;
+    BConvert_StrToInt(text, number);
+    return number;
 }
 
 bool NeverHasOne(const SImage& image) {
@@ -56,6 +73,33 @@ Owned<SImage> OpenToShow(std::string_view name) {
 }
 
 } // namespace
+
+std::string_view SMetaImg_FileSuffix(std::string_view fineSuffix) {
+    const bool tiff = policy == Tiff || policy == WrappedTiff || policy == MarkedTiff;
+    return tiff ? TiffSuffix(fineSuffix) : policy == Eps ? ".eps" : "";
+}
+
+bool SMetaImg_IsPicture(const std::string& name) {
+    std::int32_t width = 0, height = 0;
+    if (const auto image = SFImage_Open(name, true, SImageAccess::Read, SImageScanOrder::TopBottom)) {
+        SMetaImg_ComputeDTPscaleRes(*image, true, width, height);
+        return IsFiner(image->horiRes, image->vertRes, width, height);
+    }
+    if (!DirAcces_Access(name, AccessMode::Exists)) return false;
+    FormatInput file;
+    if (!file.Open(name)) return true;
+    std::string head(static_cast<std::size_t>(std::min<std::int64_t>(file.size(), 4096)), '\0');
+    file.Read(head);
+    if (UpToNul(head).empty()) return false; // what a power cut left of an overview
+
+    // EPS files can't be opened. Those of this program tell their size in pixels, and then in points.
+    std::string_view rest = head;
+    const std::int32_t columns = NumberBehind("\nYoltImage begin\n/columns ", rest);
+    const std::int32_t rows = NumberBehind("/rows ", rest);
+    width = NumberBehind("/width ", rest);
+    height = NumberBehind("/height ", rest);
+    return columns == 0 || IsFiner(columns, rows, width, height);
+}
 
 void SMetaImg_SelectPolicy(SMetaImgPolicy chosen) {
     SMetaImg_imgError = imgNone;
