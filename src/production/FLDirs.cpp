@@ -364,7 +364,8 @@ bool FLDirs_LinkImage(std::string_view source, std::string_view destination, boo
 bool FLDirs_MoveImage(std::string_view source, std::string_view destination, bool withQhf) {
     const std::string shared = SMetaImg_SharedInks(source); // a copy goes along
     return FLDirs_ImageFileOp(source, destination, withQhf, [&](std::string_view from, std::string_view to) {
-        return from == shared ? DirAcces_CopyFile(from, to) : DirAcces_MoveFile(from, to);
+        const bool stays = from == shared || SMetaImg_IsLayouts(from, source);
+        return stays ? DirAcces_CopyFile(from, to) : DirAcces_MoveFile(from, to);
     });
 }
 
@@ -397,7 +398,7 @@ bool FLDirs_ImageFileOp(std::string_view source, std::string_view destination, b
     const std::string_view skipList = SIsuffix_SkipSuffix(own);
     if (!skipList.empty()) companions.emplace_back(skipList);
     std::erase(companions, own);
-    if (SMetaImg_HasInksOfLayout(source) || SMetaImg_HasInksOfLayout(target)) std::erase(companions, ".qks");
+    if (SMetaImg_IsLayouts(WithSuffix(target, ".qks"), target)) std::erase(companions, ".qks");
 
     const ErrorLevel level;
     const auto carry = [&](const std::string& suffix) {

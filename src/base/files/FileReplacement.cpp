@@ -69,7 +69,7 @@ void FileReplacement_Detach(std::string_view path) {
     struct stat status;
     const std::string name(path);
     if (stat(name.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink < 2) return;
+    if ((status.st_mode & 0222) == 0 || !DirAcces_Access(path, AccessMode::Write)) return; // it is protected
     const ErrorLevel level;
-    if (!FileReplacement_Copy(path, path) && DirAcces_Access(path, AccessMode::Write))
-        unlink(name.c_str()); // the disk is full
+    if (!FileReplacement_Copy(path, path)) unlink(name.c_str()); // the disk is full
 }

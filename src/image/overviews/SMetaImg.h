@@ -97,8 +97,8 @@ void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view ta
 // The file of an image's inks while another image uses it, too, as "a.ct" does that of "a.tif"; else empty.
 // It has to stay when the image goes. Overviews and other companions are no such images.
 std::string SMetaImg_SharedInks(std::string_view image);
-// "a.qks" is a companion of "a.ps", but where there is a layout "a.ldl" it has that one's inks.
-bool SMetaImg_HasInksOfLayout(std::string_view image);
+// "a.qks" is a companion of "a.ps", but the layout "a.ldl" has its inks there, and they have to stay for it.
+bool SMetaImg_IsLayouts(std::string_view companion, std::string_view image);
 
 bool SMetaImg_IsFineSuffix(std::string_view name); // is it of a supported format?
 bool SMetaImg_Tiff(std::string_view suffix);

@@ -39,12 +39,14 @@ void OnAll(std::string_view name, std::string_view target, SMetaImgFileOp operat
     const bool done = DirAcces_dirError == dirNone && SImage_RemoveSkipList(target);
     SMetaImg_imgError = done ? imgNone : imgNoDriver;
     if (!done) return;
+    const bool moved = !DirAcces_Access(name, AccessMode::Exists);
     SMetaImg_FileOpOnAdditionalFiles(name, target, [&](std::string_view from, std::string_view to) {
         if (from == shared && DirAcces_FilesEqual(from, to)) return; // a link to them stays one
         // The older image's companions go: all when it is replaced, else those in the way of the new one's.
         const bool goes = (replaces && to != others) || DirAcces_Access(from, AccessMode::Exists);
         if (!target.empty() && goes && !IsSameName(from, to)) DirAcces_Remove(to);
-        from == shared ? DirAcces_Copy(from, to) : operation(from, to);
+        const bool stays = from == shared || (moved && SMetaImg_IsLayouts(from, name));
+        stays ? DirAcces_Copy(from, to) : operation(from, to);
     });
 }
 
@@ -69,9 +71,7 @@ void SMetaImg_FileOpOnAdditionalFiles(std::string_view name, std::string_view ta
         const std::string to = target.empty() ? "" : SMetaImg_WithSuffix(target, targetEnding);
         // "a.vct" is no companion of itself, and none takes the place of the image.
         if (from == name || from == target || (!target.empty() && (to == target || to == name))) return;
-        if ((ending == ".qks" && SMetaImg_HasInksOfLayout(name)) ||
-            (targetEnding == ".qks" && SMetaImg_HasInksOfLayout(target)))
-            return;
+        if (target.empty() ? SMetaImg_IsLayouts(from, name) : SMetaImg_IsLayouts(to, target)) return;
         const ErrorLevel level;
         operation(from, to);
     };
@@ -111,11 +111,10 @@ std::string SMetaImg_SharedInks(std::string_view image) {
     return "";
 }
 
-bool SMetaImg_HasInksOfLayout(std::string_view image) {
-    const auto has = [&](std::string_view suffix) {
-        return DirAcces_Access(SMetaImg_WithSuffix(image, suffix), AccessMode::Exists);
-    };
-    return SFilMisc_HasRightSuffix(image, ".ps") && has(".ldl") && has(".qks");
+bool SMetaImg_IsLayouts(std::string_view companion, std::string_view image) {
+    return SFilMisc_HasRightSuffix(image, ".ps") && SFilMisc_HasRightSuffix(companion, ".qks") &&
+           DirAcces_Access(companion, AccessMode::Exists) &&
+           DirAcces_Access(SMetaImg_WithSuffix(image, ".ldl"), AccessMode::Exists);
 }
 
 void SMetaImg_Remove(std::string_view name, std::string_view options) {

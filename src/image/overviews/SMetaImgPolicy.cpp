@@ -28,9 +28,9 @@ std::string_view TiffSuffix(std::string_view fineSuffix) {
     return SMetaImg_Tiff(fineSuffix) ? ".TIF" : ".tif";
 }
 
-// Finer than any overview, whose size may be off by a rounding.
+// Finer than any overview of that many points, whose size may be off by a rounding.
 bool IsFiner(std::int32_t columns, std::int32_t rows, std::int32_t width, std::int32_t height) {
-    return columns - 1 > width && rows - 1 > height;
+    return columns - 1 > std::max(width, leastSide) && rows - 1 > std::max(height, leastSide);
 }
 
 // Takes off the text up to the number's end. 0 when there is none.

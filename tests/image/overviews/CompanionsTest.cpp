@@ -245,7 +245,7 @@ TEST(Companions, InksStayForAnotherImageAndGoWithTheirOwn) {
         {removes, {".eps"}, "a.eps a.cct a.tif a.txt ab.eps a.QKu", "a.cct a.tif a.txt ab.eps"},
 
         {removes, {".ps"}, "a.ps a.ldl a.qks", "a.ldl a.qks"}, // they are the layout's
-        {renames, {".ps"}, "a.ps a.ldl a.qks", "a.ldl a.qks b.ps=a.ps"},
+        {renames, {".ps"}, "a.ps a.ldl a.qks", "a.ldl a.qks b.ps=a.ps b.qks=a.qks"},
         {copies, {".ps"}, "a.ps a.qks b.ps b.ldl b.qks", "a.ps a.qks b.ps=a.ps b.ldl b.qks"},
         {moves, {".ps"}, "a.ps a.qks b.ps b.qks", "b.ps=a.ps b.qks=a.qks"},
 
