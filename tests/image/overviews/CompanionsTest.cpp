@@ -128,11 +128,14 @@ TEST(Companions, AnImageLeavesTheOtherNamesOfTheReplacedOneAlone) {
         EXPECT_TRUE(operation("a.tif", "b.tif"));
         EXPECT_EQ(ReadFile("b.tif") + ReadFile("old.tif"), "a.tifold.tif");
     }
-    for (const Operation copy : copies) {
-        link(".tif", 0444);
+    const Operation create = [](const std::string&, const std::string& name) {
+        return bool(SImage_Create(name, 2, 1, 1, SImageAccess::Write, SImageScanOrder::TopBottom, "z"));
+    };
+    for (const auto& [copy, suffix] : {std::pair{copies[0], ".tif"}, {copies[1], ".tif"}, {create, ".qif"}}) {
+        link(suffix, 0444);
         const Files files = Present();
         const ErrorLevel level;
-        EXPECT_FALSE(copy("a.tif", "b.tif"));
+        EXPECT_FALSE(copy(std::string("a") + suffix, std::string("b") + suffix));
         EXPECT_EQ(Present(), files);
     }
     for (const auto& [suffix, options] :
