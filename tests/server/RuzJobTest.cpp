@@ -392,6 +392,50 @@ TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
     EXPECT_EQ(grown.substr(349, 4), whole.substr(349, 4)); // the tracks of all passes
 }
 
+// The file of a batch tells how many layers its jobs have, but not which of them are engraved.
+TEST(RuzJob, AnotherAreaOfABatchIsEngravedInTheSamePasses) {
+    constexpr struct {
+        std::int32_t first, last, extraPassInterval;
+        bool alternate;
+    } cases[] = {{3, 3, 0, false}, {2, 2, 0, true}, {1, 1, 1, true}, {2, 3, 0, true}, {1, 4, 2, false}};
+    for (const auto& [kind, added] : {std::pair(FLEngraveKind::Kind2D, FLEngraveKind::Kind2D),
+                                      std::pair(FLEngraveKind::Kind3D, FLEngraveKind::Kind3D),
+                                      std::pair(FLEngraveKind::Kind2D, FLEngraveKind::Kind3D)}) {
+        for (const auto& [first, last, extraPassInterval, alternate] : cases) {
+            SCOPED_TRACE(std::to_string(first) + " to " + std::to_string(last));
+            FLNTFAreaOptions options;
+            options.Layers.layerCount = 4;
+            options.Layers.firstLayer = first;
+            options.Layers.lastLayer = last;
+            options.Layers.extraPassInterval = extraPassInterval;
+            options.Layers.extraPassBrushMode = FLBrushMode::Both;
+            options.Layers.alternateDirection = alternate;
+            options.Layers.focusAdjust = 10;
+            options.Layers.cleanExhauster = true;
+            options.Layers.layers[2].brushMode = FLBrushMode::Return;
+            const auto add = [&](FLNTFHandle* ruz, std::int32_t jobId, FLEngraveKind kind) {
+                std::string name;
+                FLNTF_SetCurrentJobId(ruz, jobId);
+                FLNTF_AddQGFAndTracks(ruz, 10, name, area(kind));
+                FLNTF_SetCurrentAreaWidth(ruz, 2);
+            };
+            for (const std::string job : {"whole", "grown"}) {
+                auto ruz = FLNTF_Create(job + ".qbj", 50000);
+                for (const std::int32_t jobId : {1, 1, 2, 2}) add(ruz, jobId, kind);
+                if (job == "whole") add(ruz, 2, added);
+                for (const std::int32_t jobId : {1, 2}) FLNTF_SetAreaOptions(ruz, jobId, options);
+                FLNTF_Close(ruz);
+            }
+            auto ruz = FLNTF_Open("grown.qbj", FLNTFAccess::Change);
+            add(ruz, 2, added);
+            FLNTF_Close(ruz);
+            const std::string whole = job::load("whole.ruz"), grown = job::load("grown.ruz");
+            EXPECT_TRUE(grown.substr(FLNTF_headerSize) == whole.substr(FLNTF_headerSize));
+            EXPECT_EQ(grown.substr(349, 4), whole.substr(349, 4)); // the tracks of all passes
+        }
+    }
+}
+
 // Whether a job is changed before its first save or opened for it later, the same is engraved.
 TEST(RuzJob, IsTheSameWhenItIsOpenedForItsChanges) {
     using Step = std::function<void(FLNTFHandle*)>;
@@ -523,6 +567,28 @@ TEST(RuzJob, HasAWholeTableAgainWithoutLayers) {
     FLNTFLut lut;
     ASSERT_TRUE(FLNTF_GetLutEntry(ruz, 1, lut));
     EXPECT_EQ(lut, lutOf({}));
+}
+
+// Others leave the grey levels of a table out. A save would make it anew of the levels 0 to 0.
+TEST(RuzJob, IsOnlyEngravedWhenItsTablesLackTheirGreyLevels) {
+    std::string name;
+    auto ruz = FLNTF_Create("lacking", 50000);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind3D));
+    FLNTFParams params;
+    FLNTF_GetParams(ruz, params);
+    params.layer.layerCount = 2;
+    FLNTF_SetParams(ruz, params);
+    FLNTF_Close(ruz);
+    std::string bytes = job::load("lacking.ruz");
+    const std::size_t table = bytes.size() - 2048; // the second layer's
+    bytes.replace(table + 1282, 8, 8, '\0');
+    job::save("lacking.ruz", bytes);
+    const ErrorLevel level;
+    EXPECT_TRUE(FLNTF_Open("lacking", FLNTFAccess::Read));
+    EXPECT_FALSE(FLNTF_Open("lacking", FLNTFAccess::Change));
+    bytes.replace(table, 1024, 1024, '\0'); // a solid one can be made of them
+    job::save("lacking.ruz", bytes);
+    EXPECT_TRUE(FLNTF_Open("lacking", FLNTFAccess::Change));
 }
 
 TEST(RuzJob, TakesAnotherAreaBehindItsLayers) {

@@ -255,6 +255,7 @@ std::int32_t FLNTF_CalcLayeredTracksToEngrave(const FLNTFHandle* ruz) {
     return SumOfTracks(*ruz, [=](const FLNTFArea& area) {
         if (area.asStored) return 1; // each copy for itself
         if (!area.IsFirstLayer) return 0;
+        if (area.passes) return static_cast<std::int32_t>(area.passes->size());
         return area.Layers.layerCount > 0 ? FLTypes_EffectiveLayerCount(area.Layers) : 1;
     });
 }

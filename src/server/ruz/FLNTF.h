@@ -18,7 +18,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string_view>
+#include <vector>
 
 struct InputStream;
 struct OutputStream;
@@ -132,6 +135,18 @@ struct FLNTFAreaParams {
     Text<256> Gradation; // empty: the job's
 };
 
+// One way over the areas of a job with layers.
+struct FLNTFPass {
+    FLNTFRange range;
+    std::int32_t layerNumber = 0; // none for an extra pass
+    bool mirror = false;          // from the last area back to the first
+    double focusOffset = 0;
+    FLBrushMode brushMode = FLBrushMode::Off;
+    bool cleanExhauster = false;
+    std::optional<FLInterruptMode> interruptMode; // of the last area, in place of its own
+    bool returnFocusOnInterrupt = false;
+};
+
 struct FLNTFArea {
     std::int32_t QGFNumber = 0;
     std::int32_t jobId = 0;
@@ -140,6 +155,8 @@ struct FLNTFArea {
     std::int32_t LutEntry = 0; // 0: none
     FLNTFRange IntensityRange;
     FLLayerParams Layers;
+    // What a stored batch has in place of them.
+    std::shared_ptr<const std::vector<FLNTFPass>> passes;
     bool IsFirstLayer = true; // FALSE for a copy made for a later layer
     std::int32_t layerNumber = 0;
     bool imageMirrorX = false;

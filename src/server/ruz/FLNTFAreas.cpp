@@ -41,6 +41,11 @@ void AppendArea(FLNTFHandle& ruz, Owned<FLNTFArea> area) {
     TakeLayersBack(ruz, ruz.currentJobId); // behind the copies it would be taken for one
     const FLNTFAreaParams& params = area->params;
     area->jobId = ruz.currentJobId;
+    if (const FLNTFArea* last = FLNTF_AreaAt(ruz, ruz.areaCount);
+        ruz.batch && last && FLNTF_OneGroup(*last, *area)) {
+        area->Layers = last->Layers;
+        area->passes = last->passes;
+    }
     ruz.tracksToEngrave = FLNTF_Limited(std::int64_t{ruz.tracksToEngrave} + area->tracksToEngrave);
     if (params.engraveKindSet.has(FLEngraveKind::LayeredScreen) && params.LayeredScreenLayers > 1) {
         area->Layers.firstLayer = 1;
@@ -288,6 +293,7 @@ void FLNTF_SetAreaOpts(const FLNTFHandle* ruz, FLNTFArea* area, const FLNTFAreaO
     params.laserIntensFac = options.laserIntensFac;
     params.returnFocusOnInterrupt = false;
     area->Layers = options.Layers;
+    area->passes = nullptr;
     area->asStored = false;
     if (params.engraveKindSet.has(FLEngraveKind::LayeredScreen)) {
         area->Layers.firstLayer = 1;

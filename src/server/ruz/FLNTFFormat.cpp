@@ -320,7 +320,7 @@ bool FLNTF_ReadHeader(FLNTFHandle* ruz, InputStream* stream) {
 
     if (ruz->areaDirOffset > 0 && !FLNTF_ReadAreaDir(ruz, stream)) return fail(ntfReadError);
     if (ruz->lutDirOffset > 0 && !FLNTF_ReadLutDir(ruz, stream)) return fail(ntfReadError);
-    if (ruz->writable) FLNTF_Restore(*ruz);
+    if (ruz->writable && !FLNTF_Restore(*ruz)) return fail(ntfReadError);
     ruz->tracksToEngrave = forms.tracks;
     ruz->tracksToEngrave = FLNTF_CalcUnlayeredTracksToEngrave(ruz);
     ruz->modified = false;

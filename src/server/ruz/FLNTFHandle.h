@@ -70,4 +70,5 @@ bool FLNTF_ReadLutDir(FLNTFHandle* ruz, InputStream* stream);
 bool FLNTF_WriteLutDir(FLNTFHandle* ruz, OutputStream* stream);
 
 // Gives a job that was read for changes what it had when it was saved, as far as its file tells.
-void FLNTF_Restore(FLNTFHandle& ruz);
+// FALSE when a save would destroy it.
+bool FLNTF_Restore(FLNTFHandle& ruz);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -14,6 +15,46 @@ bool Fail(TextOut message, std::uint32_t code, std::int32_t number = 0) {
     Messages_GetMsg("FLNTF", code, text);
     message.set(SPrintf_Format(text, number));
     return false;
+}
+
+std::vector<FLNTFPass> PassesOf(const FLLayerParams& layers, bool slices) {
+    std::vector<FLNTFPass> passes;
+    const double step = 255.0 / layers.layerCount;
+    double low = slices && layers.reverseLayers ? 255.0 - step : 0.0;
+    double high = slices && !layers.reverseLayers ? step : 255.0;
+    bool mirror = false;
+    for (std::int32_t layer = 1; layer <= layers.layerCount; ++layer) {
+        if (layer >= layers.firstLayer && layer <= layers.lastLayer) {
+            FLNTFPass pass;
+            pass.range = {static_cast<std::int32_t>(low + 0.5), static_cast<std::int32_t>(high + 0.5)};
+            pass.layerNumber = layer;
+            pass.mirror = mirror;
+            pass.focusOffset = -(layer - 1) * layers.focusAdjust;
+            if (layer <= FLTypes_maxLayers) pass.brushMode = layers.layers[layer - 1].brushMode;
+            pass.cleanExhauster = layers.cleanExhauster;
+            if (layers.interruptAfter < 1) {
+                pass.interruptMode = FLInterruptMode::Off;
+            } else if (layer % layers.interruptAfter == 0) {
+                pass.interruptMode = FLInterruptMode::AfterArea;
+                pass.returnFocusOnInterrupt = layers.returnFocusOnInterrupt;
+            }
+            passes.push_back(pass);
+            if (layers.extraPassInterval > 0 && layer % layers.extraPassInterval == 0) {
+                pass.layerNumber = 0;
+                pass.mirror = mirror ^= layers.alternateDirection;
+                pass.focusOffset += layers.extraPassFocusOffset;
+                pass.brushMode = layers.extraPassBrushMode;
+                pass.interruptMode.reset();
+                passes.push_back(pass);
+            }
+        }
+        mirror ^= layers.alternateDirection;
+        if (slices) {
+            low += layers.reverseLayers ? -step : step;
+            high += layers.reverseLayers ? -step : step;
+        }
+    }
+    return passes;
 }
 
 // The areas of a job in layers: the copies that engrave them layer by layer.
@@ -31,28 +72,37 @@ public:
         return ((*areas_)[static_cast<std::size_t>(count_++)] = FLNTF_CopyArea(&area));
     }
 
+    void copyPasses(std::int32_t firstArea, std::int32_t lastArea, const std::vector<FLNTFPass>& passes) {
+        for (const FLNTFPass& pass : passes) {
+            FLNTFArea* last = nullptr;
+            for (std::int32_t i = firstArea; i <= lastArea; ++i) {
+                const FLNTFArea* area = FLNTF_AreaAt(ruz_, pass.mirror ? firstArea + lastArea - i : i);
+                if (!area) continue;
+                last = copy(*area);
+                if (!last) return;
+                last->IntensityRange = pass.range;
+                last->imageMirrorX = pass.mirror;
+                last->isCopy = true;
+                last->asStored = false;
+                last->params.mirrorX = pass.mirror != ruz_.params.MirrorX;
+                last->IsFirstLayer = &pass == &passes.front();
+                last->params.returnFocusOnInterrupt = false;
+                last->params.cleanExhauster = pass.cleanExhauster;
+                last->layerNumber = pass.layerNumber;
+                last->params.focusOffset = pass.focusOffset;
+                last->params.brushMode = pass.brushMode;
+            }
+            if (!last || !pass.interruptMode) continue;
+            last->params.interruptMode = *pass.interruptMode;
+            last->params.returnFocusOnInterrupt = pass.returnFocusOnInterrupt;
+        }
+    }
+
     void copyLayers(std::int32_t firstArea, std::int32_t lastArea, const FLLayerParams& layers) {
-        if (layers.layerCount > FLNTF_maxAreas) full_ = true;
-        const bool slices = ruz_.engraveKindSet.has(FLEngraveKind::Kind3D);
-        const double step = 255.0 / layers.layerCount;
-        double low = slices && layers.reverseLayers ? 255.0 - step : 0.0;
-        double high = slices && !layers.reverseLayers ? step : 255.0;
-        Pass pass{.firstArea = firstArea, .lastArea = lastArea, .firstLayer = true};
-        for (std::int32_t layer = 1; layer <= layers.layerCount && !full_; ++layer) {
-            if (layer >= layers.firstLayer && layer <= layers.lastLayer) {
-                pass.range = {static_cast<std::int32_t>(low + 0.5), static_cast<std::int32_t>(high + 0.5)};
-                copyPass(pass, layers, layer, false);
-                pass.firstLayer = false;
-                if (layers.extraPassInterval > 0 && layer % layers.extraPassInterval == 0) {
-                    pass.mirror ^= layers.alternateDirection;
-                    copyPass(pass, layers, layer, true);
-                }
-            }
-            pass.mirror ^= layers.alternateDirection;
-            if (slices) {
-                low += layers.reverseLayers ? -step : step;
-                high += layers.reverseLayers ? -step : step;
-            }
+        if (layers.layerCount > FLNTF_maxAreas) {
+            full_ = true;
+        } else {
+            copyPasses(firstArea, lastArea, PassesOf(layers, ruz_.engraveKindSet.has(FLEngraveKind::Kind3D)));
         }
     }
 
@@ -73,45 +123,6 @@ public:
     std::int64_t tracks() const { return tracks_; }
 
 private:
-    struct Pass {
-        std::int32_t firstArea;
-        std::int32_t lastArea;
-        bool firstLayer;
-        bool mirror = false; // from the last area back to the first
-        FLNTFRange range{};
-    };
-
-    void copyPass(const Pass& pass, const FLLayerParams& layers, std::int32_t layer, bool extra) {
-        FLNTFArea* last = nullptr;
-        const double focus = (layer - 1) * layers.focusAdjust;
-        for (std::int32_t i = pass.firstArea; i <= pass.lastArea; ++i) {
-            const FLNTFArea* area = FLNTF_AreaAt(ruz_, pass.mirror ? pass.firstArea + pass.lastArea - i : i);
-            if (!area) continue;
-            last = copy(*area);
-            if (!last) return;
-            last->IntensityRange = pass.range;
-            last->imageMirrorX = pass.mirror;
-            last->isCopy = true;
-            last->asStored = false;
-            last->params.mirrorX = pass.mirror != ruz_.params.MirrorX;
-            last->IsFirstLayer = pass.firstLayer;
-            last->params.returnFocusOnInterrupt = false;
-            last->params.cleanExhauster = layers.cleanExhauster;
-            last->layerNumber = extra ? 0 : layer;
-            last->params.focusOffset = (extra ? layers.extraPassFocusOffset : 0.0) - focus;
-            last->params.brushMode = extra                        ? layers.extraPassBrushMode
-                                     : layer <= FLTypes_maxLayers ? layers.layers[layer - 1].brushMode
-                                                                  : FLBrushMode::Off;
-        }
-        if (!last || extra) return;
-        if (layers.interruptAfter < 1) {
-            last->params.interruptMode = FLInterruptMode::Off;
-        } else if (layer % layers.interruptAfter == 0) {
-            last->params.interruptMode = FLInterruptMode::AfterArea;
-            last->params.returnFocusOnInterrupt = layers.returnFocusOnInterrupt;
-        }
-    }
-
     FLNTFHandle& ruz_;
     std::unique_ptr<FLNTFAreaDir> areas_;
     std::int32_t count_ = 0;
@@ -195,7 +206,11 @@ bool FLNTF_SetLayerRepeats(FLNTFHandle* ruz, TextOut message) {
         }
         CompleteRange(layers);
         const std::int32_t last = FLNTF_FindLastJobArea(ruz, i);
-        expansion.copyLayers(i, last, layers);
+        if (area->passes) {
+            expansion.copyPasses(i, last, *area->passes);
+        } else {
+            expansion.copyLayers(i, last, layers);
+        }
         i = last;
     }
     if (!expansion.finish(message)) return false;

@@ -1,6 +1,7 @@
 #include "server/ruz/FLNTFHandle.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 // The way of a job with layers: a save puts copies that engrave the layers in place of the areas. When the
@@ -58,7 +59,9 @@ void RestoreScreens(FLNTFHandle& ruz) {
 
 // What an area's table was made of is stored with the table only. The job's gradation is taken to be that of
 // the first area that can have one. Where any area has none, the job has none: the area would get it.
-void RestoreTableParams(FLNTFHandle& ruz) {
+// Whoever only engraves the job does without all that, but a save would make a table without its grey levels
+// anew, and solid.
+bool RestoreTableParams(FLNTFHandle& ruz) {
     auto& common = ruz.params.LaserGradation;
     bool graded = false;
     const auto tables = static_cast<std::int32_t>(ruz.lutDir->size());
@@ -71,6 +74,9 @@ void RestoreTableParams(FLNTFHandle& ruz) {
             continue;
         }
         area->IntensityRange = table.params.IntensityRange;
+        if (area->IntensityRange == FLNTFRange{0, 0} && table.Lut.front() != table.Lut.back() &&
+            area->params.engraveKindSet.has(FLEngraveKind::Kind3D))
+            return false;
         area->params.Gradation = table.params.Gradation;
         if (!graded || area->params.Gradation.empty()) common = area->params.Gradation;
         graded = true;
@@ -78,11 +84,64 @@ void RestoreTableParams(FLNTFHandle& ruz) {
     for (std::int32_t i = 1; i <= ruz.areaCount; ++i)
         if (FLNTFArea* area = FLNTF_AreaAt(ruz, i); area && area->params.Gradation == common)
             area->params.Gradation = {};
+    return true;
+}
+
+// Only 3D copies tell the grey levels of their pass. A 3D area that is added to others gets those of the
+// layer.
+FLNTFRange RangeOf(std::span<FLNTFArea* const> copies, std::int32_t layer) {
+    for (const FLNTFArea* copy : copies)
+        if (copy->params.engraveKindSet.has(FLEngraveKind::Kind3D)) return copy->IntensityRange;
+    const double step = 255.0 / copies[0]->Layers.layerCount;
+    return {static_cast<std::int32_t>((layer - 1) * step + 0.5),
+            static_cast<std::int32_t>(layer * step + 0.5)};
+}
+
+// The file of a batch doesn't tell which layers a job has, but how each pass engraves it.
+void RestorePasses(FLNTFHandle& ruz) {
+    for (std::int32_t first = 1, last = 0; first <= ruz.areaCount; first = last + 1) {
+        last = FLNTF_FindLastJobArea(&ruz, first);
+        std::vector<FLNTFArea*> copies;
+        std::size_t size = 0; // of a pass
+        for (std::int32_t i = first; i <= last; ++i) {
+            FLNTFArea* area = FLNTF_AreaAt(ruz, i);
+            if (!area || !area->isCopy) continue;
+            copies.push_back(area);
+            size += area->IsFirstLayer;
+        }
+        if (size == 0 || copies.size() % size != 0) continue;
+        auto passes = std::make_shared<std::vector<FLNTFPass>>();
+        std::int32_t layer = 0;
+        for (std::size_t i = 0; i < copies.size(); i += size) {
+            const std::span pass(&copies[i], size);
+            const FLNTFArea& copy = *pass.front();
+            if (copy.layerNumber > 0) {
+                layer = copy.layerNumber;
+            } else if (copies[0]->layerNumber == 0) { // else it is an extra pass
+                layer = std::min(layer + 1, copy.Layers.layerCount);
+            }
+            passes->push_back({.range = RangeOf(pass, layer),
+                               .layerNumber = copy.layerNumber,
+                               .mirror = copy.imageMirrorX,
+                               .focusOffset = copy.params.focusOffset,
+                               .brushMode = copy.params.brushMode,
+                               .cleanExhauster = copy.params.cleanExhauster,
+                               .interruptMode = pass.back()->params.interruptMode,
+                               .returnFocusOnInterrupt = pass.back()->params.returnFocusOnInterrupt});
+        }
+        // Where every pass ends in an interrupt it can be the last area's own.
+        const auto interrupted = [](const FLNTFPass& pass) {
+            return pass.interruptMode == FLInterruptMode::AfterArea;
+        };
+        if (std::ranges::all_of(*passes, interrupted))
+            for (FLNTFPass& pass : *passes) pass.interruptMode.reset();
+        for (FLNTFArea* copy : copies) copy->passes = passes;
+    }
 }
 
 } // namespace
 
-void FLNTF_Restore(FLNTFHandle& ruz) {
+bool FLNTF_Restore(FLNTFHandle& ruz) {
     if (!ruz.areaDir && ruz.areaCount == 0) ruz.areaDir = FLNTF_CreateAreaDir(); // it can still be filled
     FLNTFParams& params = ruz.params;
     if (ruz.version < 4) // only the header tells of layers
@@ -101,7 +160,7 @@ void FLNTF_Restore(FLNTFHandle& ruz) {
 
     if (ruz.version < 5 && !screens && !ownLayers) NumberLayers(ruz);
     if (screens && !ruz.batch) RestoreScreens(ruz);
-    if (ruz.lutDir) RestoreTableParams(ruz);
+    if (ruz.lutDir && !RestoreTableParams(ruz)) return false;
 
     // Where tables are missing, nobody has put the job in order yet: its layers may be missing, too.
     const bool inOrder = ruz.lutDir || !FLNTF_UseLutDir(&ruz);
@@ -113,4 +172,6 @@ void FLNTF_Restore(FLNTFHandle& ruz) {
         area->asStored = inOrder;
         ruz.expanded |= area->isCopy;
     }
+    if (ruz.batch) RestorePasses(ruz);
+    return true;
 }
