@@ -52,7 +52,7 @@ class Plant:
                 self._start_simulator(speed, rpm, buffers, patient)
                 command.append("-s")
             else:
-                variables["LD_PRELOAD"] = f"{BUILD}/bin/libemulated_board.so"
+                variables.update(LD_PRELOAD="libemulated_board.so", LD_LIBRARY_PATH=f"{BUILD}/bin")
             with open(self.path("output"), "wb") as output:
                 self.process = subprocess.Popen(command, env=variables, cwd=self.path("tmp"),
                                                 stdout=output, stderr=errors or output, preexec_fn=heed_hangups)

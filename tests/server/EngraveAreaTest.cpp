@@ -4,6 +4,7 @@
 #include "server/engrave/TarvEngraveArea.h"
 
 #include "EmulatedBoard.h"
+#include "Python.h"
 #include "base/messages/Messages.h"
 #include "base/process/Utility.h"
 #include "containers/streams/InputStream.h"
@@ -25,10 +26,7 @@
 namespace {
 
 std::string Output(const std::string& arguments) {
-    const std::string command = "PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
-                                "/tests/server/area_jobs.py " +
-                                arguments + " 2>&1";
-    std::FILE* pipe = popen(command.c_str(), "r");
+    std::FILE* pipe = popen(PythonCommand("area_jobs.py " + arguments + " 2>&1").c_str(), "r");
     std::string text;
     for (int c; (c = std::fgetc(pipe)) != EOF;) text += static_cast<char>(c);
     return pclose(pipe) == 0 ? text : "failed: " + text;

@@ -1,6 +1,7 @@
 // Gravure data made and read by the Python tools, which share nothing with the code under test.
 #pragma once
 
+#include "Python.h"
 #include "base/Bytes.h"
 #include "base/messages/Messages.h"
 #include "image/SScan.h"
@@ -29,10 +30,7 @@ inline void SetContents(const std::string& path, std::string_view bytes) {
 
 // "make FOLDER" or "check FILE".
 inline bool GravureTool(const std::string& arguments) {
-    const std::string command = "PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
-                                "/tests/server/gravure_data.py " +
-                                arguments;
-    return std::system(command.c_str()) == 0;
+    return std::system(PythonCommand("gravure_data.py " + arguments).c_str()) == 0;
 }
 
 struct GravureFile {

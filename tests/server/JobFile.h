@@ -1,6 +1,7 @@
 // Jobs made and read by the Python tools, which share nothing with the code under test.
 #pragma once
 
+#include "Python.h"
 #include "base/messages/Messages.h"
 #include "server/ruz/FLNTF.h"
 
@@ -25,12 +26,8 @@ inline void save(const std::filesystem::path& path, std::string_view bytes) {
     std::ofstream(path, std::ios::binary) << bytes;
 }
 
-// A script of this folder.
-inline bool python(const std::string& command) {
-    return std::system(("PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" SOURCES " " PYTHON " " SOURCES
-                        "/tests/server/" +
-                        command)
-                           .c_str()) == 0;
+inline bool python(const std::string& words) {
+    return std::system(PythonCommand(words).c_str()) == 0;
 }
 
 inline bool tool(const std::string& arguments) { // see job_data.py

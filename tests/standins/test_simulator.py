@@ -151,7 +151,7 @@ class SimulatorTest(unittest.TestCase):
         simulator = Simulator("--speed", "100", "--record", self.folder / "simulator")
         run_job(simulator)
         self.assertEqual(simulator.end(), "")
-        environment = {**os.environ, "LD_PRELOAD": str(BIN / "libemulated_board.so"),
+        environment = {**os.environ, "LD_PRELOAD": "libemulated_board.so", "LD_LIBRARY_PATH": str(BIN),
                        "EMULATED_BOARD_SPEED": "100", "EMULATED_BOARD_RECORD": str(self.folder / "board")}
         subprocess.run([sys.executable, "-c", BY_REGISTERS, str(PIXELS), str(ROTATIONS)], env=environment,
                        check=True, timeout=60)

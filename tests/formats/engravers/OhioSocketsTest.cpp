@@ -1,3 +1,4 @@
+#include "base/texts/StringOp.h"
 #include "engravers/EngraverTest.h"
 #include "formats/Contract.h"
 #include "image/SISOpt.h"
@@ -55,7 +56,7 @@ TEST_F(SIosocks, KeepsTheRenderersWordsButNotBehindALink) {
     const std::filesystem::path renderer =
         DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin/Quobrant");
     std::filesystem::remove(renderer);
-    Put(renderer, "#!/bin/sh\necho words\nexec " STAND_INS "/Quobrant \"$@\"\n");
+    Put(renderer, "#!/bin/sh\necho words\nexec " + ShellQuote(STAND_INS "/Quobrant") + " \"$@\"\n");
     std::filesystem::permissions(renderer, std::filesystem::perms(0755));
     Put("1.size", "40 30");
     const std::string log = "/tmp/oeemsg.txt";

@@ -1,6 +1,7 @@
 #include "image/storage/SQIF.h"
 
 #include "base/messages/Messages.h"
+#include "base/texts/StringOp.h"
 #include "colour/SImgGrad.h"
 #include "image/storage/MMap.h"
 #include "support/Files.h"
@@ -31,7 +32,7 @@ std::string Output(const std::string& command) {
     return result;
 }
 std::string ReadByPython(const std::string& arguments) {
-    return Output(PYTHON " " READERS "read_qif_file.py " + arguments);
+    return Output(PYTHON " " + ShellQuote(READERS "read_qif_file.py") + " " + arguments);
 }
 struct Image {
     const char* name;

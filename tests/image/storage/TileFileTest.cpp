@@ -2,6 +2,7 @@
 
 #include "base/messages/Messages.h"
 #include "base/numbers/BConvert.h"
+#include "base/texts/StringOp.h"
 #include "support/Files.h"
 #include "support/Pixels.h"
 #include "support/Programs.h"
@@ -118,7 +119,7 @@ std::string WholeImage(const STileFilParams& params) {
 }
 
 std::string ReadByPython(const std::string& arguments) {
-    const std::string command = PYTHON " " READERS "read_tile_file.py " + arguments;
+    const std::string command = PYTHON " " + ShellQuote(READERS "read_tile_file.py") + " " + arguments;
     std::FILE* pipe = popen(command.c_str(), "r");
     std::string result;
     char buffer[65536];
