@@ -129,12 +129,12 @@ void RestorePasses(FLNTFHandle& ruz) {
                                .interruptMode = pass.back()->params.interruptMode,
                                .returnFocusOnInterrupt = pass.back()->params.returnFocusOnInterrupt});
         }
-        // Where every pass ends in an interrupt it can be the last area's own.
-        const auto interrupted = [](const FLNTFPass& pass) {
-            return pass.interruptMode == FLInterruptMode::AfterArea;
-        };
-        if (std::ranges::all_of(*passes, interrupted))
-            for (FLNTFPass& pass : *passes) pass.interruptMode.reset();
+        // Layers interrupt behind an area only. Where every pass is interrupted it can be the last area's own
+        // way.
+        const bool always = std::ranges::none_of(
+            *passes, [](const FLNTFPass& pass) { return pass.interruptMode == FLInterruptMode::Off; });
+        for (FLNTFPass& pass : *passes)
+            if (always || pass.interruptMode == FLInterruptMode::BeforeArea) pass.interruptMode.reset();
         for (FLNTFArea* copy : copies) copy->passes = passes;
     }
 }
