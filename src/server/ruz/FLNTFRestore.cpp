@@ -92,7 +92,9 @@ bool RestoreTableParams(FLNTFHandle& ruz) {
 FLNTFRange RangeOf(std::span<FLNTFArea* const> copies, std::int32_t layer) {
     for (const FLNTFArea* copy : copies)
         if (copy->params.engraveKindSet.has(FLEngraveKind::Kind3D)) return copy->IntensityRange;
-    const double step = 255.0 / copies[0]->Layers.layerCount;
+    const std::int32_t layers = copies[0]->Layers.layerCount;
+    const double step = 255.0 / layers;
+    layer = std::min(layer, layers);
     return {static_cast<std::int32_t>((layer - 1) * step + 0.5),
             static_cast<std::int32_t>(layer * step + 0.5)};
 }
@@ -118,7 +120,7 @@ void RestorePasses(FLNTFHandle& ruz) {
             if (copy.layerNumber > 0) {
                 layer = copy.layerNumber;
             } else if (copies[0]->layerNumber == 0) { // else it is an extra pass
-                layer = std::min(layer + 1, copy.Layers.layerCount);
+                ++layer;
             }
             passes->push_back({.range = RangeOf(pass, layer),
                                .layerNumber = copy.layerNumber,
@@ -129,8 +131,7 @@ void RestorePasses(FLNTFHandle& ruz) {
                                .interruptMode = pass.back()->params.interruptMode,
                                .returnFocusOnInterrupt = pass.back()->params.returnFocusOnInterrupt});
         }
-        // Layers interrupt behind an area only. Where every pass is interrupted it can be the last area's own
-        // way.
+        // Layers interrupt behind an area only. Where they always do, it can be the area's own interrupt.
         const bool always = std::ranges::none_of(
             *passes, [](const FLNTFPass& pass) { return pass.interruptMode == FLInterruptMode::Off; });
         for (FLNTFPass& pass : *passes)
