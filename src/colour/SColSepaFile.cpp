@@ -171,13 +171,17 @@ std::string LineOf(const SColSepaChannel& channel) {
     return line + '\n';
 }
 
-// The file would tell no more than the default, not even what an unnamed spot colour looks like.
+// The file would tell no more than the default, not even another word for an ink, by which cylinders refer to
+// it, or what an unnamed spot colour looks like.
 bool NeedsNoFile(const SColSepaTable& table, std::int32_t count) {
-    const auto hasLooks = [](const SColSepaChannel& c) {
-        return c.kind == Spot && (c.cmykDefined || c.rgbDefined || c.labDefined || c.opacity > 0);
+    const auto tellsMore = [](const SColSepaChannel& c) {
+        if (c.kind == Spot) return c.cmykDefined || c.rgbDefined || c.labDefined || c.opacity > 0;
+        SColSepaChannel standard;
+        SColSepa_InitChannel(standard, c.kind);
+        return c.kind < Black && c.name != standard.name && KindOfName(c.name.str()) == c.kind;
     };
     return SColSepa_IsDefault(table, count) &&
-           std::none_of(table.begin(), table.begin() + std::clamp<std::int32_t>(count, 0, 128), hasLooks);
+           std::none_of(table.begin(), table.begin() + std::clamp<std::int32_t>(count, 0, 128), tellsMore);
 }
 
 bool HasSeveralLinks(std::string_view path) {

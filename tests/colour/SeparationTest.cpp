@@ -84,6 +84,19 @@ TEST(SColSepa, KeepsWhatAnUnnamedSpotColourLooksLike) {
     EXPECT_FALSE(saved({"-", Spot}));
 }
 
+TEST(SColSepa, KeepsAnotherWordForAnInk) {
+    const auto saved = [](std::size_t ink, const char* name) {
+        SColSepaTable table = TableOf({});
+        table[ink].name.set(name);
+        SColSepa_Save("page.ldl", 4, table);
+        return fs::exists("page.qks");
+    };
+    EXPECT_TRUE(saved(0, "CYAN"));
+    EXPECT_TRUE(saved(2, "Gelb"));
+    EXPECT_FALSE(saved(2, "Sun")) << "it would be read as a spot colour";
+    EXPECT_FALSE(saved(3, "Schwarz")) << "files always say \"Black\"";
+}
+
 TEST(SColSepa, ASecondProcessColourIsASpotColour) {
     setenv("QL_COLOR_NAMES_REMOVE_LEADING_WHITESPACE", "1", 1);
     std::ofstream("x.qks") << "#QKS 2\n,  GELB\n 0.0 0.0 5.0 0.0,yellow\nO 0.300,Yellow\n,Schwarz\n"

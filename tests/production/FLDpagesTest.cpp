@@ -197,6 +197,7 @@ TEST(FLDpages, SeparationsAreFoundAgainWhateverAOneupCallsThem) {
         for (int i = 4; i < 16; ++i) unused += "?\n";
         WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + inks + unused);
         const Owned<LDpages> print = FLDpages_CreateFromOneup(Oneup(), FLRotation::None);
+        EXPECT_TRUE(FLDpages_FindChannel(*print, "Schwarz")); // as a cylinder with the one-up itself calls it
         print->fileName = PrintLayout();
         FLAddInf* info = FLDpages_SetAddInfo(*print, FLAddInf_Create(*print, FLLayoutType::Print));
         ASSERT_TRUE(FLDIO_Save(print, true));

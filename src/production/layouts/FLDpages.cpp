@@ -30,17 +30,6 @@ STrans2DMatrix TurnBackplane(LDbackpl& backplane, FLRotation rotation) {
     return matrix;
 }
 
-// The default colours need no file, so a one-up's own names for them would be lost with the session.
-void SetSeparations(LDpages& page, const SColSepaTable& separations) {
-    page.separations = separations;
-    const auto count = static_cast<std::int32_t>(page.backplane.channels);
-    if (!SColSepa_IsDefault(separations, count)) return;
-    SColSepaTable standard;
-    SColSepa_Default(count, standard);
-    for (std::uint32_t i = 0; i < FLDpages_ChannelCount(page); ++i)
-        page.separations[i].name = standard[i].name;
-}
-
 SColSepaTable NamedApart(const LDpages& page) {
     SColSepaTable separations = page.separations;
     FLTypes_AssertUniqueColorNames(std::span(separations).first(FLDpages_ChannelCount(page)));
@@ -78,7 +67,7 @@ Owned<LDpages> FLDpages_CreatePrintLayout(std::string_view name, const FLOrderPa
                                     10 * layout.gravureLinesX, 10 * layout.gravureLinesY});
     page->backplane.channels =
         std::min(static_cast<std::uint32_t>(std::max(layout.gravureColors, 0)), FLGraInf_maxChannels);
-    SetSeparations(*page, layout.separations);
+    page->separations = layout.separations;
     FLDpages_SetAddInfo(*page, FLAddInf_CreatePrintlayout(*page, order.printingMethod, order.oneupVersion));
     return page;
 }
@@ -101,7 +90,7 @@ Owned<LDpages> FLDpages_CreateFromOneup(std::string_view image, FLRotation rotat
     Owned<LDpages> page = FLDpages_Create(FLLayoutType::Print, false);
     SetDimensions(page->backplane, {width, height, size.xResolution, size.yResolution});
     page->backplane.channels = size.channels;
-    SetSeparations(*page, part->separations);
+    page->separations = part->separations;
     LDpages_Add(*page, std::move(part));
     FLDpages_RotateLDL(*page, rotation, false, false);
     return page;
