@@ -67,15 +67,6 @@ void LearnResolutions(LDparts& part) {
         LDparts_SetImageSize(part, size);
 }
 
-// Of the unit square on the page. Its sides aren't taken from its corners, which are rounded.
-SGeo2DRect BoxAround(const STrans2DMatrix& matrix) {
-    const SGeo2DPoint origin = LayTrans_Point(matrix, {0, 0}), x = LayTrans_Vector(matrix, {1, 0}),
-                      y = LayTrans_Vector(matrix, {0, 1});
-    return {origin.x + std::min(x.x, 0.0) + std::min(y.x, 0.0),
-            origin.y + std::min(x.y, 0.0) + std::min(y.y, 0.0), std::fabs(x.x) + std::fabs(y.x),
-            std::fabs(x.y) + std::fabs(y.y)};
-}
-
 // How an image lies on the page: mirrored, and then turned.
 STrans2DMatrix TurnOf(const STrans2DMatrix& matrix) {
     STrans2DMatrix turn = STrans2D_identityMat;
@@ -94,7 +85,7 @@ SGeo2DRect PlacementOf(const LDparts& part, LDpartsFit fit, const STrans2DMatrix
             return {quad[0].x, quad[0].y, size.x, size.y};
         return {centre.x - size.x / 2, centre.y - size.y / 2, size.x, size.y};
     }
-    const SGeo2DRect box = BoxAround(geometry);
+    const SGeo2DRect box = SGeo2D_BoxToRect(SGeo2D_BoundingBox(QuadOf(geometry, {1, 1})));
     const SGeo2DPoint extent = ExtentOf(part);
     const double scale = std::max(box.width / extent.x, box.height / extent.y);
     const double width = scale * extent.x, height = scale * extent.y;
