@@ -91,7 +91,7 @@ std::string SColSepa_MakeQKSname(std::string_view name); // page.ldl has page.qk
 // Without a file the table is the default one. After a failure it has the channels read until then.
 void SColSepa_Load(std::string_view name, std::int32_t count, SColSepaTable& table);
 
-// The first removes the file when the table is the default one. A full disk leaves the old file. One that
-// has several links is rewritten in place so that they go on sharing it.
+// The first removes the file when it would tell no more than the default table. A full disk leaves the old
+// file. One that has several links is rewritten in place so that they go on sharing it.
 void SColSepa_Save(std::string_view name, std::int32_t count, const SColSepaTable& table);
 void SColSepa_SaveAlways(std::string_view name, std::int32_t count, const SColSepaTable& table);
