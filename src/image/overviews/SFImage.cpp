@@ -8,7 +8,7 @@
 #include "image/overviews/SIsuffix.h"
 
 #include <algorithm>
-#include <array>
+#include <utility>
 
 constinit std::uint8_t SFImage_imgError = imgNone;
 
@@ -181,29 +181,28 @@ template <class Change> void WithOverviews(std::string_view name, Change change)
 
 std::vector<std::string> SFImage_Separations(std::string_view name, bool damagedToo) {
     constexpr std::size_t processColours = 4, letterA = labels.find('A');
-    using Shape = std::array<double, 5>;
     const ErrorLevel quiet;
     const std::uint8_t error = SImage_imgError;
     const std::string whole(name);
     const SImageWork work(whole); // no special option maps the channels
     std::vector<std::string> own;
-    std::vector<Shape> shapes(damagedToo); // of the first four; that of a damaged file is empty
+    std::vector<std::pair<std::int32_t, std::int32_t>> sizes(damagedToo); // what can't be read has none
     for (std::size_t c = 0; c < labels.size(); ++c) {
         if (c == processColours) {
-            if (own.size() == 1 && (Exists(name) || Exists(SFImage_SepName(name, letterA)))) own.clear();
-            if (own.empty()) break;
+            const bool single = own.size() == 1;
+            if (single && Exists(name)) own.clear();
+            if (own.empty() || (single && Exists(SFImage_SepName(name, letterA)))) break;
         }
         std::string path = SFImage_SepName(name, c);
         if (!Exists(path)) continue;
-        Shape shape = {};
+        std::pair<std::int32_t, std::int32_t> size;
         if (const auto image =
                 SImage_OpenStored(path, true, SImageAccess::Read, SImageScanOrder::TopBottom)) {
             if (image->channels != 1) continue;
-            shape = {double(image->horiRes), double(image->vertRes), double(image->bitDepth), image->linesCMx,
-                     image->linesCMy};
-            if (c < processColours) shapes.push_back(shape);
+            size = {image->horiRes, image->vertRes};
         }
-        if (c < processColours || std::ranges::count(shapes, shape) > 0) own.push_back(std::move(path));
+        if (c < processColours) sizes.push_back(size);
+        if (std::ranges::count(sizes, size) > 0) own.push_back(std::move(path));
     }
     SImage_imgError = error;
     return own;

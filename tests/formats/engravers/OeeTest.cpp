@@ -285,7 +285,7 @@ TEST(SIoee, RemovesSeparationsButNoOtherImage) {
         {{"a1C", "a1M", "a1Y", "a1K", "a11"}, {"a10"}, {"a10"}},
         {{"a1M", "a1Y", "a1K", "a10"}, {"a1C"}, {}}, // one was made anew
         {{"a1", "a10", "a11", "a1A", "a1B", "a1C"}, {}, {"a10", "a11", "a1A", "a1B", "a1C"}},
-        {{"a1A", "a1B", "a1C", "a1D"}, {}, {"a1A", "a1B", "a1C", "a1D"}},
+        {{"a1C", "a1A", "a1B"}, {}, {"a1A", "a1B"}},
         {{"a1", "a1S", "a1M", "a1L"}, {}, {"a1S", "a1M", "a1L"}},
         {{"a10"}, {}, {"a10"}},
     };
@@ -293,7 +293,10 @@ TEST(SIoee, RemovesSeparationsButNoOtherImage) {
         const std::string options = suffix.starts_with(".o") ? "" : "f";
         for (const auto& [files, others, left] : cases) {
             for (const std::string& file : Files()) std::filesystem::remove(file);
-            for (const std::string& file : files) SavePicture(file + suffix, SomePicture(9, 5, 1));
+            for (Picture picture = SomePicture(9, 5, 1); const std::string& file : files) {
+                picture.linesCMy += 1; // some cylinders stretch
+                SavePicture(file + suffix, picture);
+            }
             for (const std::string& file : others) SavePicture(file + suffix, SomePicture(9, 6, 1));
             Names wanted;
             for (const std::string& file : left) wanted.insert(file + suffix);
@@ -306,6 +309,9 @@ TEST(SIoee, RemovesSeparationsButNoOtherImage) {
         Put("a11" + suffix, "of a kind that only other programs read");
         SFImage_Remove("a1" + suffix, options);
         EXPECT_EQ(Files(), (Names{"a10" + suffix, "a11" + suffix}));
+        for (const std::string file : {"a1C", "a1M", "a10"}) Put(file + suffix, "also of that kind");
+        SFImage_Remove("a1" + suffix, options);
+        EXPECT_EQ(Files(), Names{});
     }
 }
 
