@@ -12,9 +12,9 @@
 #include <cerrno>
 #include <cstring>
 #include <exception>
-#include <fcntl.h>
 #include <limits>
 #include <string>
+#include <sys/file.h>
 #include <utility>
 #include <vector>
 
@@ -375,21 +375,19 @@ void Flush(SBlckFil& file) {
     if (WriteMainHeader(file)) file.dirty = false;
 }
 
-// Of two who change a file, each would save tables that know nothing of the other's blocks. Unlike the locks
-// of FileIO, this one also holds between two handles of a program. Where none is to be had, nobody is
+// Of two who change a file, each would save tables that know nothing of the other's blocks. Unlike the usual
+// locks of FileIO, this one also holds between two handles of a program. Where none is to be had, nobody is
 // refused.
-bool Lock(FileIO file, short type = F_WRLCK) {
-    struct flock whole = {};
-    whole.l_type = type;
-    while (fcntl(FileIO_FileToInt(file), F_OFD_SETLK, &whole) != 0) {
-        if (errno != EINTR) return errno != EAGAIN && errno != EACCES;
+bool Lock(FileIO file) {
+    while (flock(FileIO_FileToInt(file), LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EINTR) return errno != EWOULDBLOCK;
     }
     return true;
 }
 
 void CloseFile(SBlckFil& file) {
     ErrorLevel level;
-    if (file.writable) Lock(file.file, F_UNLCK); // a forked process may still have the file
+    if (file.writable) flock(FileIO_FileToInt(file.file), LOCK_UN); // a forked process may have it, too
     FileIO_ioError = ioNone;
     FileIO_Close(file.file);
     const std::uint8_t reason = FileIO_ioError;
@@ -417,13 +415,10 @@ Owned<SBlckFil> SBlckFil_Create(std::string_view name, std::size_t headerSize, S
     auto file = MakeOwned<SBlckFil>();
     file->name = name;
     ErrorLevel level;
-    bool busy = false;
-    if (DirAcces_Access(name, AccessMode::Exists)) {
-        const FileIO_Guard older(FileIO_Open(name, FileAccessMode::ReadWrite));
-        busy = older && !Lock(older);
-    }
-    if (!busy) file->file = FileIO_Create(name, FileAccessMode::ReadWrite);
-    if (file->file) Lock(file->file);
+    file->file = DirAcces_Access(name, AccessMode::Exists) ? FileIO_Open(name, FileAccessMode::ReadWrite)
+                                                           : FileIO_Create(name, FileAccessMode::ReadWrite);
+    const bool busy = file->file && !Lock(file->file);
+    busy ? FileIO_Close(file->file) : FileIO_Truncate(file->file, 0);
     level.Catch();
     if (!file->file) {
         busy ? Messages_SupplyAdditionalInfo(changedElsewhere) : SFilMisc_ExplainWriting(name);

@@ -269,6 +269,8 @@ TEST(SBlckFil, IsChangedByOneHandleAtATime) {
         const int child = fork(); // has the file, too
         if (child == 0) pause();
         SBlckFil_Close(file);
+        const FileIO_Guard own(FileIO_Open("blocks", FileAccessMode::ReadWrite));
+        FileIO_Lock(own); // some programs do, before they change it
         file = SBlckFil_Open("blocks", FileAccessMode::ReadWrite);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
