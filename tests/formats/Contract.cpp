@@ -345,15 +345,6 @@ TEST_P(Contract, ReadsInEveryOrder) {
     }
 }
 
-TEST_P(Contract, ReadsWhereNobodyMayWrite) {
-    Trying trying(GetParam());
-    if (!MountSmallDisk("files", "size=64m")) GTEST_SKIP() << "no disk can be mounted";
-    const Picture picture = trying.Some();
-    ASSERT_TRUE(trying.Make(picture));
-    ASSERT_EQ(mount("none", "files", nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
-    EXPECT_TRUE(trying.Shows(picture));
-}
-
 TEST_P(Contract, WritesInEveryOrder) {
     Trying trying(GetParam());
     if (trying.driver.make) return;

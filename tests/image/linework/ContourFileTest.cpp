@@ -106,6 +106,23 @@ TEST(ContourFile, ReadsOldBitmapsAndRefusesDamage) {
     }
 }
 
+TEST(ContourFile, IsReadWhereNobodyMayWrite) {
+    if (!MountSmallDisk("files", "size=4m")) GTEST_SKIP() << "no disk can be mounted";
+    SCNT_Create("files/a", 3, 1, 1, 120, 120);
+    ASSERT_EQ(mount("none", "files", nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    auto file = SCNT_Open("files/a");
+    EXPECT_TRUE(Read(file, 0, 0, 3) == HRLine(3, 0));
+    SCNT_Close(file);
+
+    const ErrorLevel level;
+    file = SCNT_Open("files/a");
+    SCNT_PutScan(file, 0, 0, 3, *HRScanOf({1, 2, 3}));
+    EXPECT_EQ(SCNT_error, SCNTError::CannotWrite);
+    EXPECT_TRUE(Read(file, 0, 0, 3) == HRLine(3, 0));
+    SCNT_Close(file);
+    EXPECT_EQ(SCNT_error, SCNTError::CannotWrite);
+}
+
 TEST(ContourFile, TellsOfAFullDiskAndOfTwoGigabytes) {
     std::mt19937 random(1);
     const auto busy = HRScanOf(RandomHRLine(random, 30000));
