@@ -21,9 +21,9 @@ void SFImage_Close(Owned<SImage>& image);
 void SFImage_SelectChannels(SImage* image, const ChannelSet& set);
 SImage* SFImage_FineImage(SImage* image, std::int32_t channel); // any other image is its own
 
-// The files of an image that has one for each channel. Other images can be called like them: behind the
-// fourth only those count that have the size of one of the first four, or else damaged. A single "job1C"
-// counts for nothing beside a "job1", and is the only one beside a "job1A".
+// The files of an image that has one for each channel. Other images can be called like them. So "job10" and
+// those behind it only count when they have the size of a process colour; with `damagedToo` also when they
+// can't be read. A single "job1C" doesn't count beside a "job1", and is the only one beside a "job1A".
 std::vector<std::string> SFImage_Separations(std::string_view name, bool damagedToo);
 
 void SFImage_Remove(std::string_view name, std::string_view options);

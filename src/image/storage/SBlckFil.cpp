@@ -380,7 +380,7 @@ void Flush(SBlckFil& file) {
 // refused.
 bool Lock(FileIO file) {
     while (flock(FileIO_FileToInt(file), LOCK_EX | LOCK_NB) != 0) {
-        if (errno != EINTR) return errno != EWOULDBLOCK;
+        if (errno != EINTR) return errno != EAGAIN && errno != EACCES;
     }
     return true;
 }
