@@ -8,11 +8,12 @@
 #include <tuple>
 #include <unistd.h>
 
-FileReplacement::FileReplacement(std::string_view path) : path_(path) {
+FileReplacement::FileReplacement(std::string_view path, FileContents contents) : path_(path) {
     if (std::string resolved; DirAcces_RealPath(path_, resolved)) path_ = resolved;
     struct stat old;
     const bool exists = lstat(path_.c_str(), &old) == 0; // still a link when it leads nowhere now
-    if (exists && (!S_ISREG(old.st_mode) || (old.st_mode & 0222) == 0 || eaccess(path_.c_str(), W_OK) != 0)) {
+    const bool isProtected = exists && (old.st_mode & 0222) == 0 && contents == FileContents::New;
+    if (exists && (!S_ISREG(old.st_mode) || isProtected || eaccess(path_.c_str(), W_OK) != 0)) {
         FileIO_IOError(ioNotPermitted, path_);
         return;
     }
@@ -58,7 +59,7 @@ bool FileReplacement_Save(std::string_view path, std::string_view bytes) {
 
 bool FileReplacement_Copy(std::string_view source, std::string_view path) {
     ErrorLevel level;
-    FileReplacement replacement(path);
+    FileReplacement replacement(path, source == path ? FileContents::Same : FileContents::New);
     if (replacement.file()) DirAcces_Copy(source, replacement.temporary());
     const bool replaced = replacement.Finish(DirAcces_dirError == dirNone, FileSync::No);
     level.End(); // the caller gets the reasons
@@ -69,7 +70,7 @@ void FileReplacement_Detach(std::string_view path) {
     struct stat status;
     const std::string name(path);
     if (stat(name.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink < 2) return;
-    if ((status.st_mode & 0222) == 0 || !DirAcces_Access(path, AccessMode::Write)) return; // it is protected
+    if (eaccess(name.c_str(), W_OK) != 0) return; // nobody writes over it, then
     const ErrorLevel level;
     if (!FileReplacement_Copy(path, path)) unlink(name.c_str()); // the disk is full
 }

@@ -15,10 +15,14 @@
 // whole images that takes too long.
 enum class FileSync : bool { No = false, Yes = true };
 
+// Even a write-protected file can be replaced by one of the same contents.
+enum class FileContents : bool { New = false, Same = true };
+
 class FileReplacement {
 public:
-    explicit FileReplacement(std::string_view path); // behind a link, what it leads to is replaced
-    ~FileReplacement();                              // what wasn't finished is removed
+    // Behind a link, what it leads to is replaced.
+    explicit FileReplacement(std::string_view path, FileContents contents = FileContents::New);
+    ~FileReplacement(); // what wasn't finished is removed
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 

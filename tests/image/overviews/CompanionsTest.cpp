@@ -140,13 +140,16 @@ TEST(Companions, AnImageLeavesTheOtherNamesOfTheReplacedOneAlone) {
     }
     for (const auto& [suffix, options] :
          {std::pair<std::string, const char*>{".eps", ""}, {".pre", ""}, {".tif", "z"}, {".qif", "f"}}) {
-        link(suffix, 0640);
-        auto image =
-            SImage_Create("b" + suffix, 20, 10, 4, SImageAccess::Write, SImageScanOrder::TopBottom, options);
-        SImage_Close(image);
-        EXPECT_EQ(ReadFile("old" + suffix), "old" + suffix);
-        EXPECT_GT(fs::file_size("b" + suffix), 100u);
-        EXPECT_EQ(fs::status("b" + suffix).permissions(), fs::perms(0640));
+        for (const int mode : {0640, 0444}) { // root may write over both
+            link(suffix, mode);
+            const ErrorLevel level;
+            auto image = SImage_Create("b" + suffix, 20, 10, 4, SImageAccess::Write,
+                                       SImageScanOrder::TopBottom, options);
+            SImage_Close(image);
+            EXPECT_EQ(ReadFile("old" + suffix), "old" + suffix);
+            EXPECT_EQ(fs::status("b" + suffix).permissions(), fs::perms(mode));
+            if (mode == 0640) EXPECT_GT(fs::file_size("b" + suffix), 100u);
+        }
     }
 }
 
