@@ -56,7 +56,7 @@ bool BOutIn_ReadString(BFileIO file, TextOut text) {
 }
 
 bool BOutIn_NextLine(BFileIO file, std::string& line) {
-    return BOutIn_ReadString(file, line) || !line.empty();
+    return BOutIn_ReadString(file, line) || (!line.empty() && BFileIO_ioError <= ioEndOfFile);
 }
 
 bool BOutIn_ReadLn(BFileIO file) {

@@ -23,7 +23,7 @@ bool BOutIn_ReadReal(BFileIO file, double& value); // FALSE at the end of the fi
 
 // To the line's end, which is taken too, or until the text is full. FALSE for a last line without end.
 bool BOutIn_ReadString(BFileIO file, TextOut text);
-bool BOutIn_NextLine(BFileIO file, std::string& line); // also a last one without end
+bool BOutIn_NextLine(BFileIO file, std::string& line); // also a last one without end, unless a read failed
 bool BOutIn_ReadLn(BFileIO file);                      // the rest of the line
 
 bool BOutIn_WriteCard(BFileIO file, std::uint32_t value, std::size_t width);

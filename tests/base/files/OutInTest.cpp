@@ -8,8 +8,11 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
 #include <fstream>
 #include <limits>
+#include <unistd.h>
 
 namespace {
 
@@ -188,4 +191,20 @@ TEST(POutIn, DamagedTextsEndWithTheFile) {
     EXPECT_EQ(value, 5);
     EXPECT_EQ(FileIO_ioError, ioEndOfFile);
     FileIO_Close(file);
+}
+
+// A terminal that is gone gives what it still has, and then fails.
+TEST(BOutIn, TakesNoLineThatAFailureHasCut) {
+    const int end = posix_openpt(O_RDWR | O_NOCTTY);
+    ASSERT_EQ(unlockpt(end), 0);
+    const int terminal = open(ptsname(end), O_RDWR | O_NOCTTY);
+    ASSERT_EQ(write(terminal, "whole\ncu", 8), 8);
+    close(terminal);
+    BFileIO file = BFileIO_FileDescOpen(end, FileAccessMode::Read);
+    std::string line;
+    EXPECT_TRUE(BOutIn_NextLine(file, line));
+    EXPECT_EQ(line, "whole");
+    EXPECT_FALSE(BOutIn_NextLine(file, line));
+    EXPECT_EQ(BFileIO_ioError, ioFailed);
+    BFileIO_Close(file);
 }

@@ -161,7 +161,8 @@ bool PrepareScaler(Channel& channel, const PrintFile& print, std::size_t c, cons
 
 bool SIprf_Open(SImage& image, std::string_view options) {
     PrintFile print;
-    if (ListText text(image.name); !ReadStacks(text, print) || !ReadScaling(text, print)) return false;
+    if (ListText text(image.name); !ReadStacks(text, print) || !ReadScaling(text, print) || !text)
+        return false;
 
     File& file = SImage_Attach<File>(image);
     file.channels.resize(print.stacks.size());
