@@ -77,8 +77,9 @@ Owned<SGreyCount> LoadStored(SImage& image) {
         SGreyCount_GetFilename(image.name, text);
         const BFileIO_Guard file(BFileIO_Open(text, FileAccessMode::Read));
         if (!file) return nullptr;
-        while (counts->channels.size() < mostChannels && (BOutIn_ReadString(file, text) || !text.empty()))
+        while (counts->channels.size() < mostChannels && BOutIn_NextLine(file, text))
             AddChannel(*counts, true, text);
+        if (BFileIO_ioError > ioEndOfFile) return nullptr;
     }
     return counts;
 }

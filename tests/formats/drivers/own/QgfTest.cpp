@@ -3,6 +3,8 @@
 #include "support/Files.h"
 #include "support/Pixels.h"
 
+#include <filesystem>
+
 using enum SImageScanOrder;
 
 namespace {
@@ -76,4 +78,7 @@ TEST(SGreyCount, LoadsFromWhereTheImageKeepsThem) {
     WriteFile("a.qif.greyLevelCount", "none\n" + line + "\n");
     EXPECT_EQ(Counts("a.qif", 0), GreyLevelCount{});
     EXPECT_EQ(Counts("a.qif", 1)[100], 200);
+    std::filesystem::remove("a.qif.greyLevelCount");
+    std::filesystem::create_directory("a.qif.greyLevelCount"); // opens, and every read fails
+    EXPECT_FALSE(SGreyCount_Load(SImage_Open("a.qif", true, SImageAccess::Read, Random)));
 }
