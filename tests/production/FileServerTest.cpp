@@ -1,6 +1,7 @@
 // A file server that is away for a moment: programs load a file, change it and save it, while a call for it
 // fails. What they haven't got must still be there afterwards.
 #include "base/messages/Messages.h"
+#include "base/texts/StringOp.h"
 #include "colour/SImgGrad.h"
 #include "containers/settings/SImgInfo.h"
 #include "containers/settings/SrcFile.h"
@@ -79,10 +80,10 @@ TEST(FileServer, WhatItHasntGivenIsntLost) {
     const std::string self = std::filesystem::read_symlink("/proc/self/exe");
     for (const auto& [program, file, kept, calls, firstFailure] : cases) {
         ASSERT_NE(ReadFile(file).find(kept), npos);
-        const std::string command = std::string("TEST_PROGRAM=") + program +
-                                    " ASAN_OPTIONS=detect_leaks=0 strace -o trace -P " + file +
-                                    " -e trace=" + calls + " -e inject=" + calls +
-                                    ":error=EIO:when=" + std::to_string(firstFailure) + "+ " + self;
+        const std::string command =
+            std::string("TEST_PROGRAM=") + program + " ASAN_OPTIONS=detect_leaks=0 strace -o trace -P " +
+            file + " -e trace=" + calls + " -e inject=" + calls +
+            ":error=EIO:when=" + std::to_string(firstFailure) + "+ " + ShellQuote(self);
         EXPECT_EQ(std::system(command.c_str()), 0) << program;
         EXPECT_NE(ReadFile("trace").find("INJECTED"), npos) << program;
         EXPECT_NE(ReadFile(file).find(kept), npos) << program;
