@@ -395,13 +395,14 @@ TEST(RuzJob, JobsOfABatchKeepTheirLayersWhenAnotherChanges) {
 // The file of a batch tells how many layers its jobs have, but not which of them are engraved.
 TEST(RuzJob, AnotherAreaOfABatchIsEngravedInTheSamePasses) {
     constexpr struct {
-        std::int32_t first, last, extraPassInterval;
+        std::int32_t first, last, extraPassInterval, interruptAfter;
         bool alternate;
-    } cases[] = {{3, 3, 0, false}, {2, 2, 0, true}, {1, 1, 1, true}, {2, 3, 0, true}, {1, 4, 2, false}};
+    } cases[] = {{3, 3, 0, 0, false}, {2, 2, 0, 0, true}, {1, 1, 1, 0, true},
+                 {2, 3, 0, 0, true},  {2, 3, 0, 1, true}, {1, 4, 2, 2, false}};
     for (const auto& [kind, added] : {std::pair(FLEngraveKind::Kind2D, FLEngraveKind::Kind2D),
                                       std::pair(FLEngraveKind::Kind3D, FLEngraveKind::Kind3D),
                                       std::pair(FLEngraveKind::Kind2D, FLEngraveKind::Kind3D)}) {
-        for (const auto& [first, last, extraPassInterval, alternate] : cases) {
+        for (const auto& [first, last, extraPassInterval, interruptAfter, alternate] : cases) {
             SCOPED_TRACE(std::to_string(first) + " to " + std::to_string(last));
             FLNTFAreaOptions options;
             options.Layers.layerCount = 4;
@@ -409,6 +410,7 @@ TEST(RuzJob, AnotherAreaOfABatchIsEngravedInTheSamePasses) {
             options.Layers.lastLayer = last;
             options.Layers.extraPassInterval = extraPassInterval;
             options.Layers.extraPassBrushMode = FLBrushMode::Both;
+            options.Layers.interruptAfter = interruptAfter;
             options.Layers.alternateDirection = alternate;
             options.Layers.focusAdjust = 10;
             options.Layers.cleanExhauster = true;

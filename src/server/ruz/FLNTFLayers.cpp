@@ -29,7 +29,7 @@ std::vector<FLNTFPass> PassesOf(const FLLayerParams& layers, bool slices) {
             pass.range = {static_cast<std::int32_t>(low + 0.5), static_cast<std::int32_t>(high + 0.5)};
             pass.layerNumber = layer;
             pass.mirror = mirror;
-            pass.focusOffset = -(layer - 1) * layers.focusAdjust;
+            pass.focusOffset -= (layer - 1) * layers.focusAdjust;
             if (layer <= FLTypes_maxLayers) pass.brushMode = layers.layers[layer - 1].brushMode;
             pass.cleanExhauster = layers.cleanExhauster;
             if (layers.interruptAfter < 1) {
@@ -149,9 +149,12 @@ bool RebuildAreas(FLNTFHandle& ruz, TextOut message) {
 
 // The last copy of a pass gets the layer's interrupt in place of the area's own. That one is still found in
 // the later passes, up to the area `last`, of a group whose first pass has so many areas from `first` on.
+// Where a stored batch has none that could tell, the area has none of its own.
 void RestoreInterrupt(FLNTFHandle& ruz, std::int32_t first, std::int32_t size, std::int32_t last) {
     FLNTFArea* area = FLNTF_AreaAt(ruz, first + size - 1);
     if (size < 1 || !area) return;
+    if (area->isCopy && area->passes && area->passes->front().interruptMode)
+        area->params.interruptMode = FLInterruptMode::Off;
     for (std::int32_t pass = first + size; pass + size - 1 <= last; pass += size) {
         const FLNTFArea* end = FLNTF_AreaAt(ruz, pass + size - 1);
         const bool turned = end && size > 1 && end->imageMirrorX != area->imageMirrorX;

@@ -131,11 +131,14 @@ void RestorePasses(FLNTFHandle& ruz) {
                                .interruptMode = pass.back()->params.interruptMode,
                                .returnFocusOnInterrupt = pass.back()->params.returnFocusOnInterrupt});
         }
-        // Layers interrupt behind an area only. Where they always do, it can be the area's own interrupt.
-        const bool always = std::ranges::none_of(
-            *passes, [](const FLNTFPass& pass) { return pass.interruptMode == FLInterruptMode::Off; });
-        for (FLNTFPass& pass : *passes)
-            if (always || pass.interruptMode == FLInterruptMode::BeforeArea) pass.interruptMode.reset();
+        // Layers interrupt behind an area only. A single pass can also end in the area's own interrupt, which
+        // never returns the focus.
+        for (FLNTFPass& pass : *passes) {
+            const bool unclear = passes->size() == 1 && !pass.returnFocusOnInterrupt;
+            if (pass.interruptMode == FLInterruptMode::BeforeArea ||
+                (unclear && pass.interruptMode == FLInterruptMode::AfterArea))
+                pass.interruptMode.reset();
+        }
         for (FLNTFArea* copy : copies) copy->passes = passes;
     }
 }
