@@ -438,6 +438,25 @@ TEST(RuzJob, AnotherAreaOfABatchIsEngravedInTheSamePasses) {
     }
 }
 
+// Such an area used to be stored without layers.
+TEST(RuzJob, AnAreaThatWasAddedToABatchBeforeIsStillEngravedOnceInEachLayer) {
+    std::string name;
+    FLNTFAreaOptions options;
+    options.Layers.layerCount = 3;
+    auto ruz = FLNTF_Create("added.qbj", 50000);
+    for (int i = 0; i < 2; ++i) FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_SetAreaOptions(ruz, 0, options);
+    FLNTF_Close(ruz);
+    std::string bytes = job::load("added.ruz");
+    const std::size_t entry = (bytes.size() - FLNTF_headerSize) / 6;
+    for (const std::size_t copy : {1, 3, 5}) bytes.replace(FLNTF_headerSize + copy * entry + 88, 4, 4, '\0');
+    job::save("added.ruz", bytes);
+    ruz = FLNTF_Open("added.qbj", FLNTFAccess::Change);
+    FLNTF_AddQGF(ruz, name, area(FLEngraveKind::Kind2D));
+    FLNTF_Close(ruz);
+    EXPECT_EQ(orderOf(FLNTF_Open("added", FLNTFAccess::Read)), "123123123");
+}
+
 // Whether a job is changed before its first save or opened for it later, the same is engraved.
 TEST(RuzJob, IsTheSameWhenItIsOpenedForItsChanges) {
     using Step = std::function<void(FLNTFHandle*)>;

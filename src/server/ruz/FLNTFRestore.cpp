@@ -87,6 +87,31 @@ bool RestoreTableParams(FLNTFHandle& ruz) {
     return true;
 }
 
+// Areas that were added behind the options of their job can be stored without layers, and none of their
+// copies as a later one. Those beside them tell the number of passes.
+void RestoreCopies(FLNTFHandle& ruz) {
+    for (std::int32_t first = 1, last = 0; first <= ruz.areaCount; first = last + 1) {
+        last = FLNTF_FindLastJobArea(&ruz, first);
+        std::vector<FLNTFArea*> copies;
+        std::size_t layered = 0, firstLayered = 0;
+        for (std::int32_t i = first; i <= last; ++i) {
+            FLNTFArea* area = FLNTF_AreaAt(ruz, i);
+            const bool hasLayers = area && area->Layers.layerCount > 0;
+            if (!area || (copies.empty() && !hasLayers)) continue; // those in front are engraved once
+            copies.push_back(area);
+            layered += hasLayers;
+            firstLayered += hasLayers && area->IsFirstLayer;
+        }
+        if (firstLayered == 0 || copies.size() * firstLayered % layered != 0) continue;
+        const std::size_t size = copies.size() * firstLayered / layered; // of a pass
+        for (std::size_t i = 0; i < copies.size(); ++i) {
+            if (copies[i]->Layers.layerCount > 0) continue;
+            copies[i]->Layers = copies[0]->Layers;
+            copies[i]->IsFirstLayer = i < size;
+        }
+    }
+}
+
 // Only 3D copies tell the grey levels of their pass. A 3D area that is added to others gets those of the
 // layer.
 FLNTFRange RangeOf(std::span<FLNTFArea* const> copies, std::int32_t layer) {
@@ -155,6 +180,7 @@ bool FLNTF_Restore(FLNTFHandle& ruz) {
     const bool screens = ruz.engraveKindSet.has(FLEngraveKind::LayeredScreen);
     const bool ownLayers = !screens && HasOwnLayers(ruz);
     ruz.batch = ruz.batch || ownLayers;
+    if (ruz.batch) RestoreCopies(ruz);
 
     // With layers the header's brush mode is that of the extra passes. Only now have the areas told of
     // theirs; and the server takes a batch for a job with the layers of its header.
