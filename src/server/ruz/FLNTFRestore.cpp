@@ -88,7 +88,8 @@ bool RestoreTableParams(FLNTFHandle& ruz) {
 }
 
 // Areas that were added behind the options of their job can be stored without layers, and none of their
-// copies as a later one. Those beside them tell the number of passes.
+// copies as a later one. Those beside them tell the number of passes. Not beside layered screens, which can
+// do without layers themselves.
 void RestoreCopies(FLNTFHandle& ruz) {
     for (std::int32_t first = 1, last = 0; first <= ruz.areaCount; first = last + 1) {
         last = FLNTF_FindLastJobArea(&ruz, first);
@@ -180,7 +181,7 @@ bool FLNTF_Restore(FLNTFHandle& ruz) {
     const bool screens = ruz.engraveKindSet.has(FLEngraveKind::LayeredScreen);
     const bool ownLayers = !screens && HasOwnLayers(ruz);
     ruz.batch = ruz.batch || ownLayers;
-    if (ruz.batch) RestoreCopies(ruz);
+    if (ruz.batch && !screens) RestoreCopies(ruz);
 
     // With layers the header's brush mode is that of the extra passes. Only now have the areas told of
     // theirs; and the server takes a batch for a job with the layers of its header.
