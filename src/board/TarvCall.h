@@ -12,14 +12,17 @@ struct TarvDeviceEntry {
 };
 
 // Holds signals back: their handlers may serve requests that call the board, and the board must not be called
-// in the middle of a command. SIGQUIT and faults still end the program.
+// in the middle of a command. SIGQUIT and faults still end the program, and in a crash its alarm does, too.
 class SignalsBlocked {
 public:
+    static inline constinit bool crashing = false;
+
     SignalsBlocked() {
         sigset_t set;
         sigfillset(&set);
         for (const int signal : {SIGQUIT, SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS})
             sigdelset(&set, signal);
+        if (crashing) sigdelset(&set, SIGALRM);
         pthread_sigmask(SIG_BLOCK, &set, &before_);
     }
     ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }

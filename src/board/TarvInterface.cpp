@@ -162,6 +162,7 @@ void tarv_pauseEngraving(TarvDeviceHandle handle, bool* ok) {
 }
 
 void tarv_cutBeams(TarvDeviceHandle handle, bool* ok) {
+    SignalsBlocked::crashing = true;
     TarvCall(__func__, handle, ok, &TarvDevice::cutBeams);
 }
 

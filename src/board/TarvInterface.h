@@ -155,7 +155,8 @@ void tarv_stopEngraving(TarvDeviceHandle handle, bool* ok);
 void tarv_pauseEngraving(TarvDeviceHandle handle, bool* ok);
 void tarv_resumeEngraving(TarvDeviceHandle handle, bool* ok);
 
-/* Puts the beams out in any mode, without the heap: for a program that is crashing. A stop has to follow. */
+/* Puts the beams out in any mode, without the heap: for a program that is crashing. A stop has to follow.
+ * From then on SIGALRM doesn't wait, either, so that an alarm can end a call that hangs. */
 void tarv_cutBeams(TarvDeviceHandle handle, bool* ok);
 
 /* The status queries return the last known answer, unless they are blocking or there is none. */

@@ -217,6 +217,7 @@ void Board::workOff(bool priority) {
         fifo.input.pop_front();
 
         if (const auto seconds = faults_.due(Fault::Action::Clock, code)) clockOffsetSeconds_ += *seconds;
+        if (const auto number = faults_.due(Fault::Action::Crash, code)) raise(static_cast<int>(*number));
         Words answer{};
         Result result;
         const auto refusal = faults_.due(Fault::Action::Refuse, code);

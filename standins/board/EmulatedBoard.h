@@ -24,6 +24,7 @@
  *   delay      the command, and all that follow on its FIFO, wait VALUE milliseconds
  *   full       after the command its input FIFO reports no room for VALUE milliseconds
  *   clock      at the command the wall clock steps by VALUE seconds
+ *   crash      at the command signal VALUE arrives
  *   short      the transfer moves only VALUE bytes
  *   interrupt  the transfer moves nothing and fails with EINTR
  *   signal     signal VALUE arrives during the transfer, which it interrupts unless it is blocked

@@ -8,12 +8,13 @@
 
 namespace {
 
-constexpr std::array<std::pair<std::string_view, Fault::Action>, 9> actions{{
+constexpr std::array<std::pair<std::string_view, Fault::Action>, 10> actions{{
     {"refuse", Fault::Action::Refuse},
     {"answer", Fault::Action::Answer},
     {"delay", Fault::Action::Delay},
     {"full", Fault::Action::Full},
     {"clock", Fault::Action::Clock},
+    {"crash", Fault::Action::Crash},
     {"short", Fault::Action::Short},
     {"interrupt", Fault::Action::Interrupt},
     {"signal", Fault::Action::Signal},

@@ -7,7 +7,7 @@
 #include <vector>
 
 struct Fault {
-    enum class Action { Refuse, Answer, Delay, Full, Clock, Short, Interrupt, Signal, Stuck };
+    enum class Action { Refuse, Answer, Delay, Full, Clock, Crash, Short, Interrupt, Signal, Stuck };
     enum class Transfer { Read, Write, Data };
 
     Action action;

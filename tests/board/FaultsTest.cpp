@@ -378,7 +378,6 @@ volatile int handled = 0, failedInHandler = 0;
 // Their handlers may call the board themselves.
 TEST_F(BoardTest, SignalsChangeNothing) {
     static TarvDeviceHandle handle;
-    handle = board;
     struct sigaction action {};
     action.sa_handler = [](int) {
         bool done;
@@ -387,14 +386,19 @@ TEST_F(BoardTest, SignalsChangeNothing) {
         handled = handled + 1;
         failedInHandler = failedInHandler + !done;
     };
-    sigaction(SIGUSR1, &action, nullptr);
-    fault("signal:write:*7:10");
-    fault("signal:read:*11:10");
-    EXPECT_EQ(engrave(200), "");
-    EXPECT_EQ(burnt(), numbersTo(200));
-    EXPECT_GT(handled, 200);
-    EXPECT_EQ(failedInHandler, 0);
-    powerOn(); // without the signals
+    for (const int signal : {SIGUSR1, SIGALRM}) {
+        SCOPED_TRACE(signal);
+        handle = board;
+        handled = 0;
+        sigaction(signal, &action, nullptr);
+        fault("signal:write:*7:" + std::to_string(signal));
+        fault("signal:read:*11:" + std::to_string(signal));
+        EXPECT_EQ(engrave(200), "");
+        EXPECT_EQ(burnt(), numbersTo(200));
+        EXPECT_GT(handled, 200);
+        EXPECT_EQ(failedInHandler, 0);
+        powerOn(); // without the signals
+    }
 }
 
 } // namespace

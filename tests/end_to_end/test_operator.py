@@ -1,4 +1,5 @@
 """Operators pause, stop, leave and come back, in every state of the server."""
+import contextlib
 import os
 import signal
 import socket
@@ -13,6 +14,24 @@ from standins.frontend.frontend import DATA_PORT
 LONG = 3000     # lines; half a minute at this speed
 MOTION = {"STRT", "RESU", "ROTA", "JUMP", "MOVE", "REFR"}
 BEAMS = [0.5, 0.0, 1.0]
+
+
+def crash_by(number):
+    """A server's environment: the signal comes when the board gets the first command to stop the focus."""
+    return {"EMULATED_BOARD_FAULTS": f"crash:0x507:1:{number:d}"}
+
+
+@contextlib.contextmanager
+def full_pipe():
+    """Gives a pipe that nobody reads, and what fills it."""
+    reader, writer = os.pipe2(os.O_NONBLOCK)
+
+    def fill():
+        while pipe.write(b"x"):
+            pass
+        os.set_blocking(writer, True)
+    with open(reader, "rb"), open(writer, "wb", buffering=0) as pipe:
+        yield pipe, fill
 
 
 class Operator(unittest.TestCase):
@@ -202,17 +221,28 @@ class Operator(unittest.TestCase):
         elif state != "idle":
             self.start(state=state)
 
+    def crash(self):
+        """Sends what the plant was started to crash at, and gives the exit status.
+
+        A signal from outside might interrupt the sanitizers' allocator, whose lock the server would then wait for.
+        """
+        self.front_end.send("stopFocus")
+        return self.plant.process.wait(PATIENCE)
+
     def test_a_signal_ends_everything_in_order(self):
-        faults = (signal.SIGABRT, signal.SIGILL, signal.SIGTRAP, signal.SIGSYS)
+        faults = (signal.SIGABRT, signal.SIGILL, signal.SIGTRAP, signal.SIGSYS, signal.SIGSEGV)
         others = (signal.SIGHUP, signal.SIGUSR2, signal.SIGPWR, signal.SIGXCPU, signal.SIGXFSZ, signal.SIGIO,
                   signal.SIGRTMIN + 1)
         for state, number in (*((state, signal.SIGTERM) for state in ("idle", "preparing", "running", "suspended")),
                               *(("beams", number) for number in (signal.SIGTERM, *others, *faults)),
                               ("running", signal.SIGSEGV)):
             with self.subTest(state, signal=number):
-                self.start_plant(changes={"ftpPassword": "open-sesame"})
+                self.start_plant(changes={"ftpPassword": "open-sesame"}, environment=crash_by(number))
                 self.bring_into(state)
-                self.assertEqual(self.plant.kill(number), CRASHED if number in (*faults, signal.SIGSEGV) else ORDERLY)
+                if number in faults:
+                    self.assertEqual(self.crash(), CRASHED)
+                else:
+                    self.assertEqual(self.plant.kill(number), ORDERLY)
                 self.assertEqual(self.plant.beams(), [])
                 if state != "idle":
                     self.assertIn(self.plant.events()[-1], ("STOP", "DIRE"))
@@ -222,18 +252,23 @@ class Operator(unittest.TestCase):
     def test_the_beams_are_off_before_a_crash_is_reported(self):
         """The report hangs, as its first word goes into a pipe that is full."""
         for state in ("beams", "running"):
-            with self.subTest(state):
-                reader, writer = os.pipe2(os.O_NONBLOCK)
-                with open(reader, "rb"), open(writer, "wb", buffering=0) as pipe:
-                    self.start_plant(errors=pipe)
-                    self.bring_into(state)
-                    while pipe.write(b"x"):
-                        pass
-                    os.set_blocking(writer, True)
-                    self.plant.process.send_signal(signal.SIGSEGV)
-                    self.assertEqual(self.plant.process.wait(PATIENCE), CRASHED)
+            with self.subTest(state), full_pipe() as (pipe, fill):
+                self.start_plant(errors=pipe, environment=crash_by(signal.SIGSEGV))
+                self.bring_into(state)
+                fill()
+                self.assertEqual(self.crash(), CRASHED)
                 self.assertFalse(any(self.plant.beams()))
                 self.assertEqual(self.plant.events()[-1], "STOP")
+
+    def test_a_crash_ends_also_while_the_board_hangs(self):
+        """It hangs as soon as it has to record something, in a pipe that is full."""
+        with full_pipe() as (pipe, fill):
+            self.start_plant(environment={"EMULATED_BOARD_RECORD": f"/proc/{os.getpid()}/fd/{pipe.fileno()}"})
+            self.front_end.send("setLaserBeamsDirect", levels=BEAMS)
+            self.plant.wait(self.front_end.beams_on)
+            fill()
+            self.assertEqual(self.plant.kill(signal.SIGSEGV), CRASHED)
+            self.assertNotIn("TarvBoxServer terminated", self.plant.log())      # or nothing has hung
 
     def test_a_server_that_is_frozen_burns_nothing(self):
         self.start_plant()

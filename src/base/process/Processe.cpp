@@ -122,9 +122,15 @@ void ReportCrash(std::string_view reason) {
 
 void DoNothing(QLsignal) {}
 
+// In front of a call that doesn't return, the address sanitizer may allocate memory. The crash may have
+// interrupted that, and left it locked.
+[[gnu::no_sanitize_address]] void EndAtOnce(int) {
+    ::_exit(static_cast<int>(ExitStatus::Fatal));
+}
+
 // The report and the termination procedures may wait for ever for a lock that the signal interrupted.
 void LimitTheEnd() {
-    ql_signal(SIGALRM, [](int) { ::_exit(static_cast<int>(ExitStatus::Fatal)); });
+    ql_signal(SIGALRM, EndAtOnce);
     sigset_t alarm; // the fault may have come where signals are held back
     sigemptyset(&alarm);
     sigaddset(&alarm, SIGALRM);
