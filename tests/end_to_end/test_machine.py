@@ -23,7 +23,7 @@ class Machine(unittest.TestCase):
         return [parameters for name, parameters in self.requests if name == kind]
 
     def test_the_focus_follows_a_crowned_cylinder(self):
-        self.start_plant(rpm=6)
+        self.start_plant(rpm=6, buffers=8)      # so few that the drum waits for a busy server
         for delta in (60.0, -60.0):
             with self.subTest(delta):
                 job = build(noise(LINES), areas=({},), CrowningRadiusDelta=delta)
@@ -39,7 +39,8 @@ class Machine(unittest.TestCase):
                         offsets.append(machine["focusDistance"] - header.CylinderRadius - focus)
                         self.assertAlmostEqual(offsets[-1], delta * (1 - (2 * place - 1) ** 2), delta=10)
                 self.assertGreater(len(offsets), 12)
-                self.assertAlmostEqual(max(offsets, key=abs), delta, delta=5)
+                # The drive doesn't move for less than a step, and stops at whole ones.
+                self.assertAlmostEqual(max(offsets, key=abs), delta, delta=1.5 * machine["focusStepSize"])
 
     def test_pauses_that_the_job_asks_for(self):
         self.start_plant(rpm=6)
