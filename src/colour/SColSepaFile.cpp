@@ -57,15 +57,6 @@ std::size_t LinesFor(std::int32_t count) {
 
 // ---- Reading ---------------------------------------------------------------------------------------
 
-SColSepaKind KindOfName(std::string name) {
-    StringOp_LowShift(name);
-    if (name == "cyan") return Cyan;
-    if (name == "magenta") return Magenta;
-    if (name == "yellow" || name == "gelb") return Yellow;
-    if (name == "black" || name == "key" || name == "noire" || name == "schwarz") return Black;
-    return Spot;
-}
-
 char ReadChar(BFileIO file) {
     char c = '\0'; // stays at the end of the file
     BFileIO_ReadChar(file, c);
@@ -105,7 +96,7 @@ bool ReadChannel(BFileIO file, SColSepaChannel& channel) {
     BOutIn_ReadString(file, name);
     if (state->trimNames) name.erase(0, name.find_first_not_of(' '));
     channel.name.set(name);
-    channel.kind = mark == '?' ? Unknown : mark == ':' ? White : mark == '!' ? Mask : KindOfName(name);
+    channel.kind = mark == '?' ? Unknown : mark == ':' ? White : mark == '!' ? Mask : SColSepa_KindOf(name);
     return true;
 }
 
@@ -178,7 +169,7 @@ bool NeedsNoFile(const SColSepaTable& table, std::int32_t count) {
         if (c.kind == Spot) return c.cmykDefined || c.rgbDefined || c.labDefined || c.opacity > 0;
         SColSepaChannel standard;
         SColSepa_InitChannel(standard, c.kind);
-        return c.kind < Black && c.name != standard.name && KindOfName(c.name.str()) == c.kind;
+        return c.kind < Black && c.name != standard.name && SColSepa_KindOf(c.name.str()) == c.kind;
     };
     return SColSepa_IsDefault(table, count) &&
            std::none_of(table.begin(), table.begin() + std::clamp<std::int32_t>(count, 0, 128), tellsMore);
@@ -205,6 +196,15 @@ bool RewriteInPlace(std::string_view path, std::string_view text) {
 }
 
 } // namespace
+
+SColSepaKind SColSepa_KindOf(std::string name) {
+    StringOp_LowShift(name);
+    if (name == "cyan") return Cyan;
+    if (name == "magenta") return Magenta;
+    if (name == "yellow" || name == "gelb") return Yellow;
+    if (name == "black" || name == "key" || name == "noire" || name == "schwarz") return Black;
+    return Spot;
+}
 
 std::string SColSepa_MakeQKSname(std::string_view name) {
     name = UpToNul(name);

@@ -224,6 +224,26 @@ TEST(FLDpages, SeparationsAreFoundAgainWhateverAOneupCallsThem) {
     }
 }
 
+TEST(FLDpages, SeparationsAreFoundAgainInAPrintLayoutThatIsMadeAnew) {
+    ConfigureClass("mdc_laser");
+    MakeOrder();
+    const Owned<LDpages> cylinder = NewCylinder();
+    Place(cylinder, 2, {}, {1, 1}); // "Yellow"
+    std::string unused;
+    for (int i = 4; i < 16; ++i) unused += "?\n";
+    const std::pair<std::string, std::uint32_t> oneups[] = {{",BLACK\n,CYAN\n,MAGENTA\n,YELLOW\n", 3},
+                                                            {",Gelb\n,Cyan\n,Magenta\n,Schwarz\n", 0},
+                                                            {",Gelb\n,YELLOW\n,Magenta\n,Cyan\n", 1},
+                                                            {",Gelb\n,YELLOW\n,Yellow\n,Cyan\n", 2}};
+    for (const auto& [inks, place] : oneups) {
+        WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + inks + unused);
+        MakePrintLayout();
+        FLDpages_Reimport(*cylinder, FLDpages_GetAddInfo(cylinder), Unexpected);
+        FLDpages_Reexport(*cylinder, FLDpages_GetAddInfo(cylinder), Unexpected);
+        EXPECT_EQ(std::next(cylinder->parts.begin())->part->channelMap[0], place) << inks;
+    }
+}
+
 TEST(FLDpages, ASeparationForAnotherEngraverTakesItsPrintLayoutsScreen) {
     Configure("rezizEngineClasses.cfg",
               "ENGINECLASS = { TYPE = mdc_laser; IDENTIFIER = \"A\"; DEFAULT = true; };"

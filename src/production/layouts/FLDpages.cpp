@@ -2,6 +2,7 @@
 #include "production/layouts/FLDpages.h"
 
 #include "base/messages/Messages.h"
+#include "base/texts/StringOp.h"
 #include "image/Smuxchan.h"
 #include "layout/LRparts.h"
 #include "layout/geometry/LayTrans.h"
@@ -137,9 +138,17 @@ std::string FLDpages_ChannelName(const LDpages& page, std::uint32_t channel) {
 
 std::optional<std::uint32_t> FLDpages_FindChannel(const LDpages& page, std::string_view name) {
     const SColSepaTable separations = NamedApart(page);
-    for (std::uint32_t channel = 0; channel < FLDpages_ChannelCount(page); ++channel)
-        if (separations[channel].name == name) return channel;
-    return std::nullopt;
+    // A page that was made anew may say "CYAN" in place of "Cyan", or "Gelb" in place of "Yellow". Black is
+    // called the same in all of them.
+    const SColSepaKind ink = SColSepa_KindOf(std::string(name));
+    std::optional<std::uint32_t> alike, sameInk;
+    for (std::uint32_t channel = 0; channel < FLDpages_ChannelCount(page); ++channel) {
+        const SColSepaChannel& own = separations[channel];
+        if (own.name == name) return channel;
+        if (!alike && StringOp_CompareStrIgnoreCase(own.name, name) == 0) alike = channel;
+        if (ink < SColSepaKind::Black && own.kind == ink) sameInk = channel;
+    }
+    return alike ? alike : sameInk;
 }
 
 Owned<LDpages> FLDpages_ExtractLDL(const LDpages* page, const FLRasterArea& area) {
