@@ -48,7 +48,7 @@ struct SColSepaChannel {
 // The channels in use stand in front of the first unknown one.
 using SColSepaTable = std::array<SColSepaChannel, 128>;
 
-SColSepaKind SColSepa_KindOf(std::string name); // a process colour in any of its words, or Spot
+SColSepaKind SColSepa_KindOf(std::string_view name); // a process colour in any of its words, or Spot
 void SColSepa_InitChannel(SColSepaChannel& channel, SColSepaKind kind);
 void SColSepa_Default(std::int32_t count, SColSepaTable& table);
 

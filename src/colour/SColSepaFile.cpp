@@ -169,7 +169,7 @@ bool NeedsNoFile(const SColSepaTable& table, std::int32_t count) {
         if (c.kind == Spot) return c.cmykDefined || c.rgbDefined || c.labDefined || c.opacity > 0;
         SColSepaChannel standard;
         SColSepa_InitChannel(standard, c.kind);
-        return c.kind < Black && c.name != standard.name && SColSepa_KindOf(c.name.str()) == c.kind;
+        return c.kind < Black && c.name != standard.name && SColSepa_KindOf(c.name) == c.kind;
     };
     return SColSepa_IsDefault(table, count) &&
            std::none_of(table.begin(), table.begin() + std::clamp<std::int32_t>(count, 0, 128), tellsMore);
@@ -197,12 +197,13 @@ bool RewriteInPlace(std::string_view path, std::string_view text) {
 
 } // namespace
 
-SColSepaKind SColSepa_KindOf(std::string name) {
-    StringOp_LowShift(name);
-    if (name == "cyan") return Cyan;
-    if (name == "magenta") return Magenta;
-    if (name == "yellow" || name == "gelb") return Yellow;
-    if (name == "black" || name == "key" || name == "noire" || name == "schwarz") return Black;
+SColSepaKind SColSepa_KindOf(std::string_view name) {
+    std::string word(name);
+    StringOp_LowShift(word);
+    if (word == "cyan") return Cyan;
+    if (word == "magenta") return Magenta;
+    if (word == "yellow" || word == "gelb") return Yellow;
+    if (word == "black" || word == "key" || word == "noire" || word == "schwarz") return Black;
     return Spot;
 }
 

@@ -15,6 +15,12 @@ Owned<LDpages> ThroughFiles(LDpages* page) {
     return loaded;
 }
 
+void NameInks(const std::string& four) { // of the one-up
+    std::string unused;
+    for (int i = 4; i < 16; ++i) unused += "?\n";
+    WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + four + unused);
+}
+
 void ResizePrintLayout(double height) {
     const Owned<LDpages> print = Load(PrintLayout());
     print->backplane.height = height;
@@ -193,9 +199,7 @@ TEST(FLDpages, SeparationsAreFoundAgainWhateverAOneupCallsThem) {
     MakeOrder();
     for (const std::string inks :
          {",Cyan\n,Schwarz\n,Gelb\n,Magenta\n", ",cyan\n,Magenta\n,Gelb\n,Schwarz\n"}) {
-        std::string unused;
-        for (int i = 4; i < 16; ++i) unused += "?\n";
-        WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + inks + unused);
+        NameInks(inks);
         const Owned<LDpages> print = FLDpages_CreateFromOneup(Oneup(), FLRotation::None);
         EXPECT_TRUE(FLDpages_FindChannel(*print, "Schwarz")); // as a cylinder with the one-up itself calls it
         print->fileName = PrintLayout();
@@ -229,14 +233,12 @@ TEST(FLDpages, SeparationsAreFoundAgainInAPrintLayoutThatIsMadeAnew) {
     MakeOrder();
     const Owned<LDpages> cylinder = NewCylinder();
     Place(cylinder, 2, {}, {1, 1}); // "Yellow"
-    std::string unused;
-    for (int i = 4; i < 16; ++i) unused += "?\n";
     const std::pair<std::string, std::uint32_t> oneups[] = {{",BLACK\n,CYAN\n,MAGENTA\n,YELLOW\n", 3},
                                                             {",Gelb\n,Cyan\n,Magenta\n,Schwarz\n", 0},
                                                             {",Gelb\n,YELLOW\n,Magenta\n,Cyan\n", 1},
                                                             {",Gelb\n,YELLOW\n,Yellow\n,Cyan\n", 2}};
     for (const auto& [inks, place] : oneups) {
-        WriteFile(SColSepa_MakeQKSname(Oneup()), "#QKS 0\n" + inks + unused);
+        NameInks(inks);
         MakePrintLayout();
         FLDpages_Reimport(*cylinder, FLDpages_GetAddInfo(cylinder), Unexpected);
         FLDpages_Reexport(*cylinder, FLDpages_GetAddInfo(cylinder), Unexpected);

@@ -140,13 +140,13 @@ std::optional<std::uint32_t> FLDpages_FindChannel(const LDpages& page, std::stri
     const SColSepaTable separations = NamedApart(page);
     // A page that was made anew may say "CYAN" in place of "Cyan", or "Gelb" in place of "Yellow". Black is
     // called the same in all of them.
-    const SColSepaKind ink = SColSepa_KindOf(std::string(name));
+    const SColSepaKind ink = SColSepa_KindOf(name);
     std::optional<std::uint32_t> alike, sameInk;
     for (std::uint32_t channel = 0; channel < FLDpages_ChannelCount(page); ++channel) {
         const SColSepaChannel& own = separations[channel];
         if (own.name == name) return channel;
         if (!alike && StringOp_CompareStrIgnoreCase(own.name, name) == 0) alike = channel;
-        if (ink < SColSepaKind::Black && own.kind == ink) sameInk = channel;
+        if (!sameInk && ink < SColSepaKind::Black && own.kind == ink) sameInk = channel;
     }
     return alike ? alike : sameInk;
 }
