@@ -11,7 +11,7 @@ protected:
     void SetUp() override {
         const std::filesystem::path programs = DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin");
         std::filesystem::create_directories(programs);
-        std::filesystem::create_symlink(STAND_INS "/Quobrant", programs / "Quobrant");
+        std::filesystem::copy(STAND_INS "/Quobrant", programs);
     }
 
     static Owned<SImage> Open(const std::string& list, SImageScanOrder order = SImageScanOrder::Random) {
@@ -55,8 +55,8 @@ TEST_F(SIosocks, KeepsTheRenderersWordsButNotBehindALink) {
     if (!MountOwnTmp()) GTEST_SKIP() << "no disk can be mounted";
     const std::filesystem::path renderer =
         DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin/Quobrant");
-    std::filesystem::remove(renderer);
-    Put(renderer, "#!/bin/sh\necho words\nexec " + ShellQuote(STAND_INS "/Quobrant") + " \"$@\"\n");
+    std::filesystem::rename(renderer, "Quobrant");
+    Put(renderer, "#!/bin/sh\necho words\nexec " + ShellQuote(Here("Quobrant")) + " \"$@\"\n");
     std::filesystem::permissions(renderer, std::filesystem::perms(0755));
     Put("1.size", "40 30");
     const std::string log = "/tmp/oeemsg.txt";
