@@ -3,15 +3,17 @@ import contextlib
 import os
 import shutil
 import signal
+import socket
 import struct
 import subprocess
 import sys
 import tempfile
 import time
+import unittest
 
 from standins.drum import drum, record
 from standins.frontend import configuration
-from standins.frontend.frontend import ConnectionLost, FrontEnd
+from standins.frontend.frontend import PORT, ConnectionLost, FrontEnd
 
 sys.path.append(os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "server"))
 
@@ -20,6 +22,9 @@ PATIENCE = 60       # seconds that nothing takes, even on a busy computer
 ORDERLY = 1         # the server's exit status at an orderly end
 CRASHED = 2
 AT_REST = ("idle", "error")
+
+# Fails where another server is running in the same network: its machine may be a real one.
+socket.create_server(("", PORT)).close()
 
 
 class Plant:
@@ -35,6 +40,8 @@ class Plant:
 
     def __init__(self, speed=1000, rpm=600, buffers=128, patient=True, simulated=False, changes=None,
                  environment=None, disks=None, calibrated=True, errors=None):
+        if disks and "ISOLATED" not in os.environ:
+            raise unittest.SkipTest("no disk can be mounted")
         self.place = tempfile.mkdtemp(prefix="plant-")
         self.record = self.path("drum.record")
         self.simulator = self.process = None

@@ -454,7 +454,7 @@ TEST(STileFil, LendsWholeTiles) {
 
 // A small image is only written by the close, a large one on the way.
 TEST(STileFil, TellsAtTheCloseThatTheDiskWasFull) {
-    ASSERT_TRUE(MountSmallDisk("disk", "size=1m"));
+    if (!MountSmallDisk("disk", "size=1m")) GTEST_SKIP() << "no disk can be mounted";
     for (const std::int32_t height : {200, 4000}) {
         const ErrorLevel level;
         const STileFilParams params{.width = 8000, .height = height, .coding = Coding::Raw};
@@ -475,7 +475,7 @@ TEST(STileFil, TellsAtTheCloseThatTheDiskWasFull) {
 }
 
 TEST(STileFil, CanBeReadAfterAChangeThatFoundNoRoom) {
-    ASSERT_TRUE(MountSmallDisk("disk", "size=100k"));
+    if (!MountSmallDisk("disk", "size=100k")) GTEST_SKIP() << "no disk can be mounted";
     auto file = CreateFile({.width = 3, .height = 1}, "disk/image.qtf");
     STileFil_Close(file);
     file = STileFil_Open("disk/image.qtf", {.update = true});
