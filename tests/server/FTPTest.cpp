@@ -28,9 +28,8 @@ protected:
         ::mkdir(folder_.c_str(), 0777);
         server_ = ::fork();
         if (server_ == 0) {
-            ::execl("/usr/bin/python3", "python3", "-m", "pyftpdlib", "-i", "127.0.0.1", "-p",
-                    std::to_string(port).c_str(), "-u", "laser", "-P", "secret", "-w", "-d", folder_.c_str(),
-                    nullptr);
+            ::execl(PYTHON, PYTHON, "-m", "pyftpdlib", "-i", "127.0.0.1", "-p", std::to_string(port).c_str(),
+                    "-u", "laser", "-P", "secret", "-w", "-d", folder_.c_str(), nullptr);
             ::_exit(127);
         }
         for (int i = 0; i < 3000 && !Listens(); ++i)
