@@ -11,7 +11,7 @@ protected:
     void SetUp() override {
         const std::filesystem::path programs = DirAcces_IncludeSpecialPath(SpecialPath::Installation, "bin");
         std::filesystem::create_directories(programs);
-        std::filesystem::copy(STAND_INS "/Quobrant", programs);
+        std::filesystem::copy(STAND_INS "/Quobrant", programs); // no link: the project may itself be in /tmp
     }
 
     static Owned<SImage> Open(const std::string& list, SImageScanOrder order = SImageScanOrder::Random) {
